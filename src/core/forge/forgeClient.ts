@@ -10,6 +10,8 @@ import { KnownAnswers } from './knownAnswers.ts';
 
 const REQUEST_LIMIT_MS = 30_000;
 const ANSWER_MAX_BYTES = 16 * 1024 * 1024;
+/** A project that was renamed more than once is still told at its last address by the first redirect. */
+const MOST_MOVES = 3;
 /** How much is read of why something was refused that would have been streamed. */
 const REFUSAL_MAX_BYTES = 64 * 1024;
 
@@ -38,6 +40,8 @@ export interface ForgeClientOptions {
   readonly wordsOf?: (body: unknown) => string | undefined;
   /** Shared by all who ask the host, where it marks its answers. */
   readonly knownAnswers?: KnownAnswers;
+  /** The host leads on from a project's old name, by redirects that stay within its API. */
+  readonly followsMoves?: boolean;
   readonly fetch?: typeof fetch;
   readonly timeLimitMs?: number;
   readonly now?: () => number;
@@ -56,6 +60,8 @@ export interface ForgeRequest {
   readonly timeLimitMs?: number;
   /** A longer answer is cut there in place of being refused. */
   readonly cut?: boolean;
+  /** Whether a project's old name leads on, where that isn't as usual with the host. */
+  readonly followsMoves?: boolean;
   readonly signal?: AbortSignal;
   /** Runs after everything that could still fail, right before the request leaves. */
   readonly beforeSend?: () => void | Promise<void>;
@@ -72,14 +78,20 @@ export interface ForgeAnswer {
 }
 
 /**
- * Requests to one code host with the app's own sign-in. No redirect is followed, so the sign-in reaches no other host;
- * a failure says whether anything had left.
+ * Requests to one code host with the app's own sign-in. No redirect leads out of the API, so the sign-in reaches no
+ * other host; a failure says whether anything had left.
  */
 export class ForgeClient {
   readonly #options: ForgeClientOptions;
+  #hasMoved = false;
 
   constructor(options: ForgeClientOptions) {
     this.#options = options;
+  }
+
+  /** Whether a request was led on, so that the project's old name and owner are no longer those the host tells. */
+  get hasMoved(): boolean {
+    return this.#hasMoved;
   }
 
   /** The answer as it came, whatever its status. */
@@ -201,7 +213,16 @@ export class ForgeClient {
     const signal = request.signal ? AbortSignal.any([request.signal, limit]) : limit;
     try {
       const sent = { method, headers, ...encoded(request.body), redirect: 'manual', signal } as const;
-      return await take(await (this.#options.fetch ?? fetch)(address, sent));
+      const ask = this.#options.fetch ?? fetch;
+      let response = await ask(address, sent);
+      for (let moves = 0; moves < MOST_MOVES; moves += 1) {
+        const next = this.#movedTo(request, response, address);
+        if (next === undefined) break;
+        this.#hasMoved = true;
+        await response.body?.cancel();
+        response = await ask(next, sent);
+      }
+      return await take(response);
     } catch (error) {
       request.signal?.throwIfAborted();
       if (error instanceof BodyTooLargeError) throw this.#tooLarge(request, error);
@@ -209,6 +230,19 @@ export class ForgeClient {
       const details = { beforeSend: neverConnected(error), cause: error };
       throw new ForgeError('transient', `${place} could not be reached: ${why}.`, details);
     }
+  }
+
+  /** Where the host has the project now. A write goes on only where the redirect says that it stays the same request. */
+  #movedTo(request: ForgeRequest, { status, headers }: Response, from: URL): URL | undefined {
+    const { followsMoves = this.#options.followsMoves, method = 'GET', body } = request;
+    const isRead = method === 'GET' || method === 'HEAD';
+    const leadsOn = isRead ? [301, 302, 307, 308] : [307, 308];
+    if (!followsMoves || !leadsOn.includes(status) || body instanceof Readable) return undefined;
+    const next = URL.parse(headers.get('location') ?? '', from);
+    const base = new URL(this.#options.apiBase);
+    const isWithin =
+      next?.origin === base.origin && next.pathname.startsWith(`${base.pathname.replace(/\/$/, '')}/`);
+    return isWithin ? next : undefined;
   }
 
   #tooLarge({ what }: ForgeRequest, cause: BodyTooLargeError): ForgeError {

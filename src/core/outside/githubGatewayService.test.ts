@@ -197,6 +197,15 @@ test('a task reads at most 200 times, and the steerwright has an allowance of it
   assert.match(await gateway.writeAsSeat(merge), /requires the merge card/);
 });
 
+test('a rule’s look follows a project that was renamed, and a crewmate is told of the redirect', async (t) => {
+  const { github, gateway, file } = await gatewayHome(t);
+  file('t');
+  github.all[0]?.rename('acme/site');
+  const path = '/repos/acme/web/actions/runs';
+  assert.equal(JSON.parse(await gateway.readForLook(path)).status, 200);
+  assert.match(await gateway.readForCrew('t', { path }), /^Cannot call GitHub \(refused\): .*redirect/);
+});
+
 test('a write whose answer is lost is never sent again', async (t) => {
   const { github, tasks, gateway, file, sent } = await gatewayHome(t);
   file('t');

@@ -200,7 +200,10 @@ export class GithubGatewayService {
 
   /** A rule's look at what happens on the host, which spends nothing of the steerwright's allowance. */
   readForLook(path: string): Promise<string> {
-    return this.#read(this.#accountApi(), LOOKS, 'GET', path, OF_LOOKS);
+    const api = this.#accountApi();
+    const { look } = api;
+    const looking = look ? { ...api, call: (_method: string, asked: string) => look(asked) } : api;
+    return this.#read(looking, LOOKS, 'GET', path, OF_LOOKS);
   }
 
   #read(api: ForgeApi, caller: string, method: string, path: string, allowance?: Allowance): Promise<string> {

@@ -76,6 +76,17 @@ export class GitHub extends LoopbackHost<HostedProject> implements Projects {
     return this.loginOf(/^(?:Bearer|token) (.+)$/i.exec(authorization)?.[1]);
   }
 
+  /** A project's old name leads to the address that it has by its number, with a status that keeps a write a write. */
+  #movedTo(method: string, { origin, pathname, search }: URL): Answer | undefined {
+    const [, name = '', rest = ''] = /^\/repos\/([^/]+\/[^/]+)(.*)$/.exec(pathname) ?? [];
+    if (this.all.some(({ fullName }) => fullName === name)) return undefined;
+    const project = this.all.find(({ formerNames }) => formerNames.includes(name));
+    if (project === undefined) return undefined;
+    const location = `${origin}/repositories/${project.id}${rest}${search}`;
+    const [status, message] = method === 'GET' ? [301, 'Moved Permanently'] : [307, 'Temporary Redirect'];
+    return { status, headers: { location }, body: { message, url: location } };
+  }
+
   #answerApi({ method, headers, url, body }: HostRequest): Answer {
     const login = this.#bearerOf(headers);
     if (login === undefined) return refused('Bad credentials', 401);
@@ -87,6 +98,8 @@ export class GitHub extends LoopbackHost<HostedProject> implements Projects {
     const path = url.pathname.replace(/^\/repositories\/(\d+)/, (_all, id) => {
       return `/repos/${this.all.find((project) => String(project.id) === id)?.fullName ?? '-/-'}`;
     });
+    const moved = this.#movedTo(method, url);
+    if (moved) return moved;
     for (const [template, answer] of Object.entries(ROUTES)) {
       const named = namedIn(template, `${method} ${path}`, ['branch', 'ref', 'path']);
       if (named === undefined) continue;

@@ -18,7 +18,9 @@ export function answerGraphql(projects: readonly HostedProject[], login: string,
     return data({ markPullRequestReadyForReview: { pullRequest: { number, isDraft } } });
   }
   const fullName = `${variables.owner}/${variables.name}`.toLowerCase();
-  const project = projects.find((one) => one.fullName.toLowerCase() === fullName);
+  const project = projects.find(({ fullName: name, formerNames }) =>
+    [name, ...formerNames].some((one) => one.toLowerCase() === fullName),
+  );
   if (!project?.permissionOf(login)) return notFound('Repository');
   if (query.includes('isInMergeQueue')) {
     const pull = project.pulls.find(({ number }) => number === variables.number);

@@ -36,6 +36,8 @@ export class HostedProject extends HostedRepository<HostedProject> {
   mergeMethods: readonly MergeMethod[] = ['merge', 'squash', 'rebase'];
   /** Merges go through a queue, which takes them in only when `runQueue` is called. */
   hasQueue = false;
+  /** What its owner pays for. A private project has no rules on the free plan. */
+  plan: 'free' | 'team' = 'free';
   /** Rules of the default branch, as GitHub tells them; `bypass` is who may skip their set. */
   rules: readonly Readonly<Record<string, unknown>>[] = [];
 

@@ -93,13 +93,13 @@ export const ROUTES: Readonly<Record<string, Route>> = {
     const fork = own ?? projects.make(`${login}/${project.name}`, { private: project.isPrivate }, project);
     return { status: 202, body: wholeProjectAnswer(fork, login) };
   }),
-  'GET /repos/{owner}/{repo}/rules/branches/{branch}': ofProject(({ project, named, query }) =>
+  'GET /repos/{owner}/{repo}/rules/branches/{branch}': ofPaidProject(({ project, named, query }) =>
     page(
       named.branch === project.defaultBranch ? project.rules.map(({ bypass, ...rule }) => rule) : [],
       query,
     ),
   ),
-  'GET /repos/{owner}/{repo}/rulesets/{ruleset_id}': ofProject(({ project, named }) => {
+  'GET /repos/{owner}/{repo}/rulesets/{ruleset_id}': ofPaidProject(({ project, named }) => {
     const rule = project.rules.find(({ ruleset_id }) => String(ruleset_id) === named.ruleset_id);
     if (rule === undefined) return missing();
     const { ruleset_id: id, ruleset_source: source, bypass } = rule;
@@ -297,6 +297,15 @@ function ofProject(answer: (asked: AskedOfProject) => Answer): Route {
     const project = asked.projects.all.find((one) => one.fullName.toLowerCase() === fullName);
     return project?.permissionOf(asked.login) ? answer({ ...asked, project }) : missing();
   };
+}
+
+/** What the free plan has for public projects alone. */
+function ofPaidProject(answer: (asked: AskedOfProject) => Answer): Route {
+  return ofProject((asked) =>
+    asked.project.isPrivate && asked.project.plan === 'free'
+      ? refused('Upgrade to GitHub Pro or make this repository public to enable this feature.', 403)
+      : answer(asked),
+  );
 }
 
 function ofPull(answer: (asked: AskedOfPull) => Answer): Route {

@@ -46,8 +46,10 @@ const REFUSED = 1;
 export class HostedRepository<Self extends HostedRepository<Self>> {
   readonly id: number;
   /** All that stands before its name. */
-  readonly owner: string;
-  readonly name: string;
+  owner: string;
+  name: string;
+  /** What it was called before. */
+  readonly formerNames: string[] = [];
   isPrivate: boolean;
   /** Its bare repository. */
   readonly dir: string;
@@ -77,6 +79,13 @@ export class HostedRepository<Self extends HostedRepository<Self>> {
 
   get fullName(): string {
     return `${this.owner}/${this.name}`;
+  }
+
+  /** It stays the same project, under another name or with another owner. */
+  rename(fullName: string): void {
+    this.formerNames.push(this.fullName);
+    this.owner = dirname(fullName);
+    this.name = fullName.slice(this.owner.length + 1);
   }
 
   permissionOf(login: string | undefined): Permission | undefined {

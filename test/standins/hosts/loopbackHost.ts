@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { type Answer, send } from './answer.ts';
 import { serveGit } from './gitBackend.ts';
@@ -142,6 +142,11 @@ export abstract class LoopbackHost<Project extends HostedRepository<Project>> {
       .split(/:(.*)/s);
     const login = this.gitLoginOf(user, password);
     const project = this.all.find(({ fullName }) => fullName.toLowerCase() === path.toLowerCase());
+    const moved = project ? undefined : this.all.find(({ formerNames }) => formerNames.includes(path));
+    if (moved) {
+      const location = `${url.origin}/${moved.fullName}.git${rest}${url.search}`;
+      return void response.writeHead(301, { location }).end();
+    }
     const pushes = `${rest}${url.search}`.includes('git-receive-pack');
     if (login === undefined && (pushes || !project || project.isPrivate)) {
       response.writeHead(401, { 'www-authenticate': 'Basic realm="Code host"' }).end();
@@ -151,7 +156,7 @@ export abstract class LoopbackHost<Project extends HostedRepository<Project>> {
       response.writeHead(403).end(`Permission to ${project.fullName}.git denied to ${login}.`);
     } else {
       project.updatedAt = Date.now();
-      const served = { root: this.root, path: `/${project.fullName}.git${rest}`, login };
+      const served = { root: this.root, path: `/${relative(this.root, project.dir)}${rest}`, login };
       serveGit({ ...served, query: url.search.slice(1) }, request, response);
     }
   }

@@ -40,6 +40,8 @@ export interface ForgeApi {
   route(method: string, path: string, bodyBytes: number): ApiRoute;
   nextPath(linkHeader: string | null): string | null;
   call(method: string, path: string, body?: string): Promise<ApiAnswer>;
+  /** Reads for a look of the app's own, which follows a project that moved. */
+  look?(path: string): Promise<ApiAnswer>;
   /** Sends a file to a release of the own project; one on any other path is refused. It closes the file. */
   sendFile?(route: ApiRoute, file: ReleaseFile): Promise<ApiAnswer>;
   /** The number of the run that a write started, where its answer names one. */

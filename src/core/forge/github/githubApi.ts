@@ -28,6 +28,7 @@ export function githubApi(client: ForgeClient, uploads: ForgeClient, project: Ap
     nextPath: (link) => nextPagePath(link, apiBase),
 
     call: (method, path, body) => rawCall(client, method, path, body),
+    look: (path) => rawCall(client, 'GET', path, undefined, true),
     sendFile: (route, file) => sendToGitHubRelease(uploads, route, file),
     startedRun: ({ own, rerun, rest = '' }, { status, body }) => {
       if (!own || status < 200 || status >= 300) return undefined;

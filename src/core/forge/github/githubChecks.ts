@@ -41,6 +41,7 @@ const workflowRunSchema = z.object({
   conclusion: z.string().nullable(),
   html_url: z.string().nullish(),
   check_suite_id: z.number().optional(),
+  repository: repositorySchema.nullish(),
   head_repository: repositorySchema.nullish(),
 });
 type WorkflowRun = z.infer<typeof workflowRunSchema>;
@@ -69,12 +70,15 @@ export function repositoryMatch(
   return run.full_name.toLowerCase() === asked.full_name.toLowerCase();
 }
 
-/** Every check on a version, in GitHub's order: those that apps and workflows report, then the statuses. */
+/**
+ * Every check on a version, in GitHub's order: those that apps and workflows report, then the statuses. Without a source,
+ * the version is one of the project's own, whatever that is called now.
+ */
 export async function readGitHubChecks(
   client: GitHubClient,
   path: string,
   version: string,
-  source: RunRepository,
+  source?: string,
 ): Promise<ForgeChecks> {
   const commit = `${path}/commits/${version}`;
   const checks = await readAll(client, `${commit}/check-runs`, checkRunsSchema, (page) => page.check_runs);
@@ -85,7 +89,9 @@ export async function readGitHubChecks(
     workflowRunsSchema,
     (page) => page.workflow_runs,
   );
-  const own = runs.items.filter((run) => repositoryMatch(run.head_repository, source) !== false);
+  const own = runs.items.filter(({ head_repository: head, repository }) => {
+    return repositoryMatch(head, source === undefined ? (repository ?? {}) : { full_name: source }) !== false;
+  });
   return {
     items: [
       ...checks.items.map(checkOf),

@@ -25,9 +25,9 @@ export class GitHubClient extends PagedForgeClient {
   readonly #apiBase: string;
   readonly #place: string;
 
-  constructor(options: Omit<ForgeClientOptions, 'headers' | 'wordsOf'>) {
+  constructor(options: Omit<ForgeClientOptions, 'headers' | 'wordsOf' | 'followsMoves'>) {
     const headers = { Accept: 'application/vnd.github+json', 'X-GitHub-Api-Version': API_VERSION };
-    super({ ...options, headers, wordsOf });
+    super({ ...options, headers, wordsOf, followsMoves: true });
     this.#apiBase = options.apiBase;
     this.#place = options.place;
   }

@@ -250,6 +250,51 @@ test('the merges that a project allows are those of its settings under its rules
   await assert.rejects(forgeOf('bob').mergeWays(), { failure: 'permission' });
 });
 
+test('a private project on the free plan has no rules, and any other refusal to tell them stays one', async (t) => {
+  const { github, web, forge } = await world(t);
+  web.isPrivate = true;
+  web.mergeMethods = ['squash'];
+  assert.deepEqual(await forge.mergeWays(), { squash: true, rebase: false, merge: false });
+  github.meet(/rules\/branches/, () => ({
+    status: 403,
+    body: { message: 'Upgrade to GitHub Team or make this repository public to enable this feature.' },
+  }));
+  assert.deepEqual(await forge.mergeWays(), { squash: true, rebase: false, merge: false });
+  github.meet(/rules\/branches/, () => ({ status: 403, body: { message: 'Resource not accessible' } }));
+  await assert.rejects(forge.mergeWays(), { failure: 'permission' });
+});
+
+test('a project that was renamed, or has another owner, goes on as the same one', async (t) => {
+  const { github, web, forge } = await world(t);
+  const head = web.push('zw/task-1', { 'page.html': 'hello' });
+  const run = { id: 1, name: 'CI', headSha: head, jobs: [], artifacts: [] };
+  web.runs.push(run);
+  const { number } = await forge.openChange(CHANGE);
+  for (const name of ['acme/site', 'shop/site']) {
+    web.rename(name);
+    const change = await forge.changeFor('zw/task-1');
+    assert.ok(change, name);
+    assert.equal(change.number, number);
+    assert.deepEqual(
+      (await forge.checks({ ...CHANGE, headSha: head })).items.map(({ state }) => state),
+      ['pending'],
+    );
+    await forge.updateChangeBody(change, `It is at ${name}.`);
+    assert.equal(web.pulls[0]?.body, `It is at ${name}.`);
+  }
+  const change = await forge.changeFor('zw/task-1');
+  assert.ok(change);
+  assert.deepEqual(await forge.putIn(change, head, 'squash'), { sha: web.tip('main') });
+  await assert.rejects(forge.api.call('GET', '/repos/acme/Web'), { message: /redirect/ });
+
+  const sent = (path: string, location: string) => {
+    github.meet(path === 'read' ? /^GET/ : /^POST/, () => ({ status: 301, headers: { location } }));
+    return path === 'read' ? forge.defaultBranch() : forge.writeComment(1, 'Hi');
+  };
+  await assert.rejects(sent('read', 'https://github.com/login'), /redirect/);
+  await assert.rejects(sent('write', 'https://api.github.com/user'), /redirect/);
+});
+
 test('a failure says what a caller can do, and a refused sign-in is told once', async (t) => {
   const { github, forge, forgeOf, rejected } = await world(t);
   const version = 'a'.repeat(40);

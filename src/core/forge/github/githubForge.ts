@@ -59,6 +59,8 @@ import { githubWorkflows, isStorageOf } from './githubWorkflows.ts';
 /** GitHub tells this many of a commit's files at once. */
 const FILES_A_PAGE = 300;
 
+const BEYOND_PLAN = /: Upgrade to GitHub [\w ]+ or make this repository public/;
+
 const refSchema = z.object({ object: z.object({ sha: z.string() }) });
 const pullsSchema = z.array(listedPullSchema);
 const projectsSchema = z.array(projectSchema);
@@ -152,9 +154,10 @@ export class GitHubForge implements Forge {
   }
 
   async changeFor(branch: string): Promise<ForgeChange | null> {
-    const owner = this.#headOwner();
-    const query = `head=${encodeURIComponent(`${owner}:${branch}`)}&state=open&per_page=1`;
-    const [pull] = await this.#client.read({ path: `${this.#path}/pulls?${query}` }, pullsSchema);
+    let pull = await this.#listedFrom(this.#headOwner(), branch);
+    if (pull === undefined && this.#client.hasMoved && this.location.source === undefined) {
+      pull = await this.#listedFrom((await this.#project()).owner.login, branch);
+    }
     if (pull === undefined) return null;
     return pull.head.ref === branch && this.#isFromHere(pull) ? changeOf(pull) : null;
   }
@@ -210,8 +213,8 @@ export class GitHubForge implements Forge {
     head?: string,
   ): Promise<ForgeChecks> {
     const version = head ?? change.headSha;
-    const source = change.headRepo ?? this.location.source?.fullName ?? `${this.#owner}/${this.#name}`;
-    return readGitHubChecks(this.#client, this.#path, version, { full_name: source });
+    const source = change.headRepo ?? this.location.source?.fullName;
+    return readGitHubChecks(this.#client, this.#path, version, source);
   }
 
   async putIn(
@@ -293,8 +296,7 @@ export class GitHubForge implements Forge {
   async branchChecks(): Promise<{ readonly sha: string; readonly checks: ForgeChecks }> {
     const branch = await this.defaultBranch();
     const sha = await this.branchHead(branch);
-    const own = { full_name: `${this.#owner}/${this.#name}` };
-    return { sha, checks: await readGitHubChecks(this.#client, this.#path, sha, own) };
+    return { sha, checks: await readGitHubChecks(this.#client, this.#path, sha) };
   }
 
   async storyDestination(): Promise<StoryDestination> {
@@ -356,6 +358,12 @@ export class GitHubForge implements Forge {
     return this.#client.read({ path: this.#path }, projectSchema);
   }
 
+  async #listedFrom(owner: string, branch: string) {
+    const query = `head=${encodeURIComponent(`${owner}:${branch}`)}&state=open&per_page=1`;
+    const [pull] = await this.#client.read({ path: `${this.#path}/pulls?${query}` }, pullsSchema);
+    return pull;
+  }
+
   async #pull(change: Pick<ForgeChange, 'number'>): Promise<GitHubPull> {
     return this.#pullFrom(change, { path: this.#pullPath(change) });
   }
@@ -387,9 +395,14 @@ export class GitHubForge implements Forge {
   async #rulesets(branch: string) {
     const path = `${this.#path}/rules/branches/${encodedPath(branch)}`;
     const rules = new Map<number, ForgeRule[]>();
-    for await (const page of this.#client.pages(path, rulesSchema, (items) => items)) {
-      for (const { ruleset_id: id, ...rule } of page) rules.set(id, [...(rules.get(id) ?? []), rule]);
-      if (page.length < PAGE_LENGTH) break;
+    try {
+      for await (const page of this.#client.pages(path, rulesSchema, (items) => items)) {
+        for (const { ruleset_id: id, ...rule } of page) rules.set(id, [...(rules.get(id) ?? []), rule]);
+        if (page.length < PAGE_LENGTH) break;
+      }
+    } catch (error) {
+      if (isBeyondPlan(error)) return [];
+      throw error;
     }
     return Promise.all(
       [...rules].map(async ([id, ofSet]) => {
@@ -403,4 +416,9 @@ export class GitHubForge implements Forge {
     const path = `${this.#path}/contents/${encodedPath(file)}`;
     return (await unlessNotFound(this.#client.json({ path }))) !== undefined;
   }
+}
+
+/** A private project has no rules where its owner's plan has none, and GitHub refuses to tell them. */
+function isBeyondPlan(error: unknown): boolean {
+  return error instanceof ForgeError && error.status === 403 && BEYOND_PLAN.test(error.message);
 }
