@@ -27,7 +27,7 @@ export function writeOwnerOnlyFile(path: string, content: string | Uint8Array): 
     rmSync(beside, { force: true });
     throw error;
   }
-  keepRename(folder);
+  keepNames(folder);
 }
 
 /** Makes an empty file that only this account can read, unless there is one. */
@@ -40,8 +40,8 @@ export function makeOwnerOnlyFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });
 }
 
-/** A rename lasts once its folder is on the disk; Windows has no such step and opens no folder. */
-function keepRename(folder: string): void {
+/** A rename or a new entry lasts once its folder is on the disk; Windows has no such step and opens no folder. */
+export function keepNames(folder: string): void {
   if (process.platform === 'win32') return;
   const handle = openSync(folder, 'r');
   try {

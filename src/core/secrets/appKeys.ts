@@ -16,6 +16,9 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
       const opened = await owner.ready(true);
       if (typeof opened === 'string') return;
       const { secrets } = opened;
+      const before = replaces === undefined ? undefined : secrets.vault.entry(replaces);
+      // What the captain saved by hand is never written over.
+      if (before && !isKept(before)) return;
       const bytes = typeof value === 'string' ? Buffer.from(value) : value;
       const ref = replaces ?? newReference(label, secrets.takenReferences());
       try {
@@ -42,10 +45,15 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
       const secret = isKept(vault.entry(ref)) ? vault.open(ref) : undefined;
       if (!secret) return { kind: 'gone' };
       const request = randomUUID();
-      journal.note({
-        ...{ request, intent: intentKey({ id: request }), program: purpose, secrets: [ref], reason: '' },
-        ...{ requestedAt: now(), state: 'completed', approval: 'sign-in' },
-      });
+      try {
+        journal.note({
+          ...{ request, intent: intentKey({ id: request }), program: purpose, secrets: [ref], reason: '' },
+          ...{ requestedAt: now(), state: 'completed', approval: 'sign-in' },
+        });
+      } catch {
+        // A full disk must not read as a lost sign-in.
+        console.error("[secrets] A use of one of the app's own keys could not be written down.");
+      }
       return { kind: 'value', bytes: secret.value };
     },
   };

@@ -15,9 +15,9 @@ import type { CardStays, ClickOutcome } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
-import type { Approver } from './authority.ts';
+import type { Approver, Decided } from './authority.ts';
 import { commandLine } from './commandLine.ts';
-import type { SecretsOwner } from './secretsOwner.ts';
+import type { OpenedSecrets, SecretsOwner } from './secretsOwner.ts';
 import { labelOf, SECRET_USE_CARD } from './useCard.ts';
 
 /** How the ids of these cards begin; the rest is the device's id. */
@@ -31,6 +31,7 @@ export interface SecretApproversHost {
   readonly hostCards: Pick<HostCards, 'raiseHostCard' | 'withdrawHostCard'>;
   /** The paired devices, of which there may be none. */
   readonly pairedDevices: () => readonly { readonly id: string; readonly name: string }[];
+  readonly now: () => number;
 }
 
 /** The devices whose own keys approve uses, and the way by which one becomes such a device. */
@@ -121,11 +122,12 @@ export class SecretApprovers {
     const opened = this.#host.owner.current;
     if (!found || !opened) return said('secretsWordsUnchanged');
     const { authority } = opened.secrets;
-    const { revision, rules, approvers } = authority.decided;
     const reason = `Stop Secrets approvals from ${found.label}.`;
     const isConfirmed = await whilePersonAnswers(() => opened.secrets.confirmed('approver', reason));
-    const left = approvers.filter((one) => one.device !== device);
-    const isSaved = isConfirmed && (await authority.save(revision, { rules, approvers: left })) === 'saved';
+    const without = ({ approvers }: Decided) => ({
+      approvers: approvers.filter((one) => one.device !== device),
+    });
+    const isSaved = isConfirmed && (await authority.save(without)) === 'saved';
     return said(isSaved ? 'secretsWordsStopped' : 'secretsWordsNotStopped', { device: found.label });
   }
 
@@ -135,6 +137,8 @@ export class SecretApprovers {
     if (typeof opened === 'string') return { waiting: [] };
     const { requests, secrets } = opened;
     const found = this.#approvers().find((one) => one.device === device);
+    // A phone may ask long after the use did, and signs what it is shown.
+    if (found) for (const request of requests.waiting()) await this.#renewLate(requests, request);
     const waiting = requests.waiting().flatMap((request): PendingSecretUse | readonly [] => {
       const [facts, pending] = [secrets.describe(request), requests.pending(request)];
       if (!facts || !pending) return [];
@@ -176,6 +180,8 @@ export class SecretApprovers {
     if (!pending || nonce === undefined) return requests.status(request);
     // Each challenge is answered once.
     this.#nonces.delete(`${device} ${request}`);
+    // Taken now, the late answer would end the use. The device is shown it anew.
+    if (await this.#renewLate(requests, request)) return requests.status(request);
     const words = approvalWords({ request, ...pending, nonce });
     if (!isSigned(approver.publicKey, words, decision.signature)) return requests.status(request);
     return requests.approve(request, secrets.remoteProof({ request, ...pending }));
@@ -185,24 +191,30 @@ export class SecretApprovers {
     const opened = this.#host.owner.current;
     if (!opened) return false;
     const { authority } = opened.secrets;
-    const { revision } = authority.decided;
     const isConfirmed = await opened.secrets.confirmed(
       'approver',
       `Let ${offer.label} approve Secrets uses.`,
     );
     // It may have been switched off, or have offered another key, while the person was asked.
     if (!isConfirmed || this.#offers.get(device) !== offer) return false;
-    const { rules, approvers } = authority.decided;
-    const before = approvers.find((one) => one.device === device);
-    const next: Approver = {
-      ...{ device, label: offer.label, publicKey: offer.key, paired: device },
-      generation: (before?.generation ?? 0) + 1,
+    const enrolled = ({ approvers }: Decided) => {
+      const before = approvers.find((one) => one.device === device);
+      const next: Approver = {
+        ...{ device, label: offer.label, publicKey: offer.key, paired: device },
+        generation: (before?.generation ?? 0) + 1,
+      };
+      return { approvers: [...approvers.filter((one) => one.device !== device), next] };
     };
-    const others = approvers.filter((one) => one.device !== device);
-    if ((await authority.save(revision, { rules, approvers: [...others, next] })) !== 'saved') return false;
+    if ((await authority.save(enrolled)) !== 'saved') return false;
     this.#offers.delete(device);
     this.#switchedOn.delete(device);
     return true;
+  }
+
+  async #renewLate(requests: OpenedSecrets['requests'], request: string): Promise<boolean> {
+    const isLate = (requests.pending(request)?.expires ?? 0) <= this.#host.now();
+    if (isLate) await requests.renew(request);
+    return isLate;
   }
 
   #nonceFor(device: string, request: string): string {

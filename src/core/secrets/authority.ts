@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import { type SecretRule, secretRuleSchema } from '../../shared/records/secretsView.ts';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
 import type { SecretCustody } from '../host.ts';
 import type { RootKeys } from './sealing.ts';
 import { readCustody } from './secretHome.ts';
@@ -79,14 +80,29 @@ export class Authority {
     return this.#decided;
   }
 
-  /** Saves what was decided since `revision`, of which the captain saw the outcome. */
-  async save(revision: number, change: Pick<Decided, 'rules' | 'approvers'>): Promise<AuthoritySaved> {
+  readonly #saves = new QueueOfOne();
+
+  /**
+   * Saves what `change` makes of the decisions as they stand then; nothing where they aren't any more what the captain saw.
+   * One at a time: two of the same revision would each write its file, and the store would name what is no longer there.
+   */
+  save(change: (decided: Decided) => Partial<Decided> | undefined): Promise<AuthoritySaved> {
+    return this.#saves.run(() => this.#save(change));
+  }
+
+  async #save(change: (decided: Decided) => Partial<Decided> | undefined): Promise<AuthoritySaved> {
     if (this.#isUnknown) return 'unavailable';
-    if (revision !== this.#decided.revision) return 'changed';
-    const next = { revision: revision + 1, rules: change.rules, approvers: change.approvers };
+    const before = this.#decided;
+    const changed = change(before);
+    if (!changed) return 'changed';
+    const next = decidedSchema.parse({ ...before, ...changed, revision: before.revision + 1 });
     const decided = JSON.stringify(next);
     const mark = this.#keys.mark('authority', decided);
-    writeOwnerOnlyFile(fileOf(this.#dir, next.revision), JSON.stringify({ decided, mark }));
+    try {
+      writeOwnerOnlyFile(fileOf(this.#dir, next.revision), JSON.stringify({ decided, mark }));
+    } catch {
+      return 'unavailable';
+    }
     const head = Buffer.from(JSON.stringify({ revision: next.revision, digest: sha256(decided) }));
     const written = await this.#name(head);
     if (written === 'unknown') {

@@ -60,14 +60,17 @@ export async function digestFile(path: string): Promise<string> {
   }
 }
 
-/** Whoever can write to the folder can put another file in its place. */
+/** Whoever can write to a folder on the way can put another file in its place, and an owner can let themselves write. */
 async function canChange(path: string): Promise<boolean> {
-  const may = (one: string) =>
-    access(one, constants.W_OK).then(
+  const own = process.getuid?.();
+  for (let one = path; ; one = dirname(one)) {
+    const mayWrite = access(one, constants.W_OK).then(
       () => true,
       () => false,
     );
-  return (await may(path)) || (await may(dirname(path)));
+    if ((await mayWrite) || (await stat(one)).uid === own) return true;
+    if (dirname(one) === one) return false;
+  }
 }
 
 /** Any write changes the time of the last change, which nobody can set. */

@@ -7,11 +7,114 @@ import { type CheckedFile, checkFile } from './checkedFile.ts';
 const FIRST_LINE_BYTES = 256;
 
 /** These run a script that they are given, which is checked like a program. */
-const INTERPRETERS =
-  /^(?:node|nodejs|deno|bun|python[\d.]*|ruby|perl|php|lua|bash|sh|dash|zsh|fish|ksh|Rscript|pwsh)$/;
-/** These take their commands from files of the folder, which nobody could check. */
-const RUNNERS =
-  /^(?:npm|npx|pnpm|pnpx|yarn|corepack|make|gmake|cmake|ninja|just|task|rake|gradlew?|mvnw?|ant|cargo|go|dotnet|docker|docker-compose|podman|tox|nox|poetry|uv|uvx|pipenv|composer|bundle|mix|bazel|env|xargs|sudo|nohup|timeout|nice)$/;
+const INTERPRETERS = named([
+  ...[
+    'node',
+    'nodejs',
+    'deno',
+    'bun',
+    'tsx',
+    'ts-node',
+    'python[\\d.]*',
+    'pypy[\\d.]*',
+    'ruby',
+    'perl',
+    'php',
+  ],
+  ...[
+    'lua[\\d.]*',
+    'luajit',
+    'bash',
+    'sh',
+    'dash',
+    'zsh',
+    'fish',
+    'ksh',
+    'tclsh',
+    'expect',
+    'Rscript',
+    'julia',
+  ],
+  ...['pwsh', 'powershell'],
+]);
+/** These take their commands from files of the folder, or run another program, which nobody could check. */
+const RUNNERS = named([
+  ...[
+    'npm',
+    'npx',
+    'pnpm',
+    'pnpx',
+    'yarn',
+    'corepack',
+    'make',
+    'gmake',
+    'cmake',
+    'ninja',
+    'just',
+    'task',
+    'rake',
+  ],
+  ...[
+    'gradlew?',
+    'mvnw?',
+    'ant',
+    'java',
+    'cargo',
+    'go',
+    'dotnet',
+    'docker',
+    'docker-compose',
+    'podman',
+    'tox',
+  ],
+  ...[
+    'nox',
+    'poetry',
+    'uv',
+    'uvx',
+    'pipenv',
+    'composer',
+    'bundle',
+    'mix',
+    'bazel',
+    'terraform',
+    'tofu',
+    'pulumi',
+  ],
+  ...[
+    'ansible.*',
+    'fastlane',
+    'serverless',
+    'wrangler',
+    'git',
+    'git-.*',
+    'hg',
+    'gh',
+    'glab',
+    'awk',
+    'gawk',
+    'sed',
+  ],
+  ...[
+    'find',
+    'ssh',
+    'busybox',
+    'env',
+    'xargs',
+    'parallel',
+    'watch',
+    'time',
+    'timeout',
+    'nice',
+    'nohup',
+    'setsid',
+  ],
+  ...['stdbuf', 'flock', 'script', 'strace', 'unshare', 'chroot', 'sudo', 'doas', 'su', 'runuser', 'ld-.*'],
+]);
+
+function named(names: readonly string[]): RegExp {
+  return new RegExp(`^(?:${names.join('|')})$`);
+}
 
 /** What was checked of a run, as its card shows it. */
 export interface ProgramFacts {
@@ -64,10 +167,12 @@ export async function checkProgram(
     const line = await interpreterLine(executable.path, cwd, search.searchPath);
     if (line) {
       const interpreter = await check(line.path, 'interpreter');
+      // Behind it stands one more, which nobody looked at.
+      const isScript = (await interpreterLine(interpreter.path, cwd, search.searchPath)) !== undefined;
       return {
         facts: { executable: factOf(executable), interpreter: factOf(interpreter) },
         contents: [executable.sha256, interpreter.sha256],
-        repeats: !names.some((one) => RUNNERS.test(one)),
+        repeats: !isScript && !names.some((one) => RUNNERS.test(one)),
         command: async () => {
           const script = await executable.current();
           // A copy has another name, by which the script may go.

@@ -1,11 +1,20 @@
+import { z } from 'zod';
 import type { SecretAskAnswer } from '../../shared/records/secretAsk.ts';
 import type { SecretBringAnswer } from '../../shared/records/secretBring.ts';
 import type { SecretEntry } from '../../shared/records/secretsView.ts';
-import type { UseReceipt } from '../../shared/records/secretUse.ts';
+import {
+  SECRET_LABEL_MAX_CHARS,
+  secretIntentSchema,
+  secretReasonSchema,
+  type UseReceipt,
+} from '../../shared/records/secretUse.ts';
 
 /** What one task's shell can do with secrets. Whatever is asked is checked here: callers pass on what they were sent. */
 export interface SecretsCommand {
   inject(injection: unknown): Promise<UseReceipt>;
+  /** Has a registered owner of outside requests send one, whose answer that owner alone gets. */
+  // Waits for its first such owner.
+  broker(use: unknown): Promise<UseReceipt>;
   /** Withdraws a waiting use by the asker's own name for it. */
   cancel(id: string): Promise<UseReceipt | undefined>;
   askToKeep(ask: unknown): Promise<SecretAskAnswer>;
@@ -70,12 +79,20 @@ export interface BoundHttpRequest {
   readonly read: boolean;
 }
 
-export interface BrokerInput {
-  readonly id: string;
-  readonly reason: string;
+const brokerInputSchema = z.strictObject({
+  id: secretIntentSchema,
+  reason: secretReasonSchema,
   /** The name under which the owner was registered. */
-  readonly broker: string;
-  readonly input: unknown;
+  broker: z.string().max(SECRET_LABEL_MAX_CHARS),
+  /** That owner's own arguments. */
+  input: z.json(),
+});
+export type BrokerInput = Readonly<z.infer<typeof brokerInputSchema>>;
+
+export function validBrokerInput(input: unknown): BrokerInput {
+  const { data } = brokerInputSchema.safeParse(input);
+  if (!data) throw new Error('Invalid request for a secret.');
+  return data;
 }
 
 /** An owner of outside requests that need a secret: it describes each, and never holds the value. */

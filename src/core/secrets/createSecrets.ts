@@ -5,6 +5,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { dataPath } from '../common/dataFolder.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
+import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
 import type { HostCapabilities } from '../host.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
@@ -14,7 +15,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { OnceWake } from '../wakes/wake.ts';
 import { appKeysOf } from './appKeys.ts';
 import { SecretApprovers } from './approvers.ts';
-import type { SecretsCatalog, SecretsCommand } from './contract.ts';
+import type { SecretBroker, SecretsCatalog, SecretsCommand } from './contract.ts';
 import { SecretRecovery } from './recovery.ts';
 import { SECRET_ASKS_FILE, SecretAsks } from './secretAsks.ts';
 import { SecretBrings } from './secretBrings.ts';
@@ -60,10 +61,13 @@ export function createSecrets(ground: SecretsGround) {
     inbox.enqueueSteerOnce(taskId, wake);
     secretNews.tell(taskId);
   };
-  const unlock = async () =>
-    (await host.secretCustody?.({ store: 'secrets', interactive: true }).unlock?.()) ?? false;
+  const unlock = () =>
+    whilePersonAnswers(
+      async () => (await host.secretCustody?.({ store: 'secrets', interactive: true }).unlock?.()) ?? false,
+    );
+  const brokers = new Map<string, SecretBroker>();
   const owner: SecretsOwner = new SecretsOwner({
-    ...{ dir, custody, agentPrograms, now, fetch },
+    ...{ dir, custody, agentPrograms, now, fetch, brokers },
     environment: hostEnv,
     confirm: authentication,
     changed: (receipt, intent) => uses.changed(receipt, intent),
@@ -84,7 +88,7 @@ export function createSecrets(ground: SecretsGround) {
     },
   });
   const brings = new SecretBrings({
-    ...{ owner, uses, tasks, hostCards, agentPrograms, copies, now },
+    ...{ owner, uses, tasks, hostCards, agentPrograms, copies, now, unlock },
     environment: hostEnv,
     tell: (task, ended) =>
       tell(task, {
@@ -92,7 +96,7 @@ export function createSecrets(ground: SecretsGround) {
         once: `secret-bring:${ended.bring}:${now()}`,
       }),
   });
-  const approvers = new SecretApprovers({ owner, hostCards, pairedDevices: () => [] });
+  const approvers = new SecretApprovers({ owner, hostCards, pairedDevices: () => [], now });
   const recovery = new SecretRecovery({
     ...{ owner, dir, custody, authentication, now },
     files: host.secretRecoveryFiles,
@@ -102,6 +106,7 @@ export function createSecrets(ground: SecretsGround) {
     clipboard: host.secretClipboard,
     recovery: { backUp: () => recovery.backUp(), restore: () => recovery.restoreChosen() },
   });
+  closing.defer(() => settings.close());
   const secretsCatalog: SecretsCatalog = {
     list: async () => {
       const opened = await owner.ready();
@@ -113,11 +118,17 @@ export function createSecrets(ground: SecretsGround) {
     secretNews,
     secretsCatalog,
     appKeys: appKeysOf(owner, now),
+    /** Takes an owner of outside requests for good, also before the secrets are first opened. */
+    registerSecretBroker: (broker: SecretBroker) => {
+      if (brokers.has(broker.name)) throw new Error('Duplicate secret broker.');
+      brokers.set(broker.name, broker);
+    },
     /** What a task's shell can ask, on this computer or another one. */
     secretsFor: (task: string, computer?: string): SecretsCommand => {
       const asker: Omit<UseIntent, 'id'> = { task, ...(computer !== undefined && { computer }) };
       return {
         inject: (injection) => uses.inject(asker, injection),
+        broker: (use) => uses.broker(asker, use),
         cancel: (id) => uses.cancel({ ...asker, id }),
         askToKeep: (ask) => asks.askToKeep(task, ask),
         cancelAsk: async (id) => asks.cancelAsk(task, id),

@@ -2,7 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync, statSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
-import type { SecretEntry, SecretsAvailability } from '../../shared/records/secretsView.ts';
+import { excerpt } from '../../shared/common/cutText.ts';
+import {
+  RULE_NOTE_MAX_CHARS,
+  type SecretEntry,
+  type SecretsAvailability,
+} from '../../shared/records/secretsView.ts';
 import type { ApprovalMethod, Injection } from '../../shared/records/secretUse.ts';
 import { digestOf } from '../common/digest.ts';
 import type { ConfirmedAct, FreshAuthentication, SecretCustody } from '../host.ts';
@@ -66,6 +71,8 @@ export interface ProtectedSecretsOptions {
   readonly agentPrograms: AgentPrograms;
   readonly now: () => number;
   readonly fetch: typeof fetch;
+  /** The owners of outside requests, by name. They outlive these secrets, which may be opened again. */
+  readonly brokers: ReadonlyMap<string, SecretBroker>;
 }
 
 interface ProvenFor {
@@ -85,7 +92,6 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
   readonly authority: Authority;
   readonly journal: UseJournal;
   readonly reads: ReadPermissions;
-  readonly #brokers = new Map<string, SecretBroker>();
   readonly #facts = new Map<string, UseFacts>();
   readonly #answers = new Map<string, BrokeredAnswer | SecretRunEnd>();
   readonly #proofs = new WeakMap<UseProof, ProvenFor>();
@@ -163,23 +169,17 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
 
   /** Whether the system's store still holds the key that opened these secrets. */
   async status(): Promise<SecretsAvailability> {
-    const home = await openSecretHome(this.#options.dir, this.#options.custody);
-    if (typeof home === 'string') return home;
-    const read = await readCustody(home.custody, 'root');
+    // Of another home's record this one reads nothing.
+    const read = await readCustody(this.#home.custody, 'root');
     if (read.kind === 'locked' || read.kind === 'unavailable') return read.kind;
-    const isOurs =
-      read.kind === 'value' && home.generation === this.#home.generation && this.#keys.isRoot(read.bytes);
+    const isOurs = read.kind === 'value' && this.#keys.isRoot(read.bytes);
     if (read.kind === 'value') read.bytes.fill(0);
-    return isOurs ? 'available' : 'lost';
+    if (!isOurs) return 'lost';
+    return existsSync(this.#home.dir) || this.#home.generation === undefined ? 'available' : 'tampered';
   }
 
   async custodyCurrent(): Promise<boolean> {
     return (await this.status()) === 'available';
-  }
-
-  register(broker: SecretBroker): void {
-    if (this.#brokers.has(broker.name)) throw new Error('Duplicate secret broker.');
-    this.#brokers.set(broker.name, broker);
   }
 
   /** What a use would do, as long as it is kept. */
@@ -216,19 +216,20 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
   }
 
   /** Saves that this exact run may have these secrets without a question. The captain confirmed it just now. */
-  async allowAlways({ operation, secrets, run }: UseFacts, revision: number): Promise<AuthoritySaved> {
+  async allowAlways({ operation, secrets, run }: UseFacts): Promise<AuthoritySaved> {
     if (operation === undefined || !run) return 'unavailable';
-    const { rules, approvers } = this.authority.decided;
     const refs = [...new Set(secrets.map(({ entry }) => entry.ref))];
-    const note = commandLine(run.argv, run.cwd);
+    const note = excerpt(commandLine(run.argv, run.cwd), RULE_NOTE_MAX_CHARS);
     const added = refs.map((secret) => ({
       ...{ id: randomUUID(), effect: 'allow' as const },
       secret,
       operation,
       note,
     }));
-    const others = rules.filter((rule) => rule.operation !== operation || !refs.includes(rule.secret));
-    return this.authority.save(revision, { approvers, rules: [...others, ...added] });
+    return this.authority.save(({ rules }) => {
+      const others = rules.filter((rule) => rule.operation !== operation || !refs.includes(rule.secret));
+      return { rules: [...others, ...added] };
+    });
   }
 
   async authenticate(request: string, digest: string, expires: number, proof: UseProof): Promise<boolean> {
@@ -279,6 +280,11 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
     return this.#proof('local', { ...pending, ...(opensReads && { readEpoch }) });
   }
 
+  /** Deletes the history of all homes, unless something could still change or be collected. */
+  clearHistory(): 'cleared' | 'busy' {
+    return this.hasUncollected() ? 'busy' : this.journal.clear(this.#options.dir);
+  }
+
   async confirmed(act: ConfirmedAct, reason: string): Promise<boolean> {
     try {
       return (await this.#options.confirm?.confirm(act, reason)) ?? false;
@@ -293,6 +299,7 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
   }
 
   close(): void {
+    this.vault.close();
     this.#keys.clear();
     rmSync(this.#copies, { recursive: true, force: true });
   }
@@ -352,7 +359,7 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
   }
 
   async #prepareRequest(request: string, input: BrokerInput): Promise<PreparedUse | 'unavailable'> {
-    const bound = await this.#brokers.get(input.broker)?.bind(input.input);
+    const bound = await this.#options.brokers.get(input.broker)?.bind(input.input);
     if (!bound) return 'unavailable';
     const refs = [...new Set(Object.values(bound.credentials).map(({ ref }) => ref))];
     const entries = refs.flatMap((ref) => this.vault.entry(ref) ?? []);

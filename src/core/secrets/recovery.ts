@@ -1,15 +1,16 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { z } from 'zod';
 import { type Said, said } from '../../shared/i18n/said.ts';
 import { secretHistoryRowSchema } from '../../shared/records/secretsView.ts';
-import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
+import { keepNames, makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
 import type { FreshAuthentication, SecretCustody, SecretRecoveryFiles } from '../host.ts';
 import { ROOT_BYTES, RootKeys } from './sealing.ts';
 import { commitSecretHome, type HomeCommit, readCustody, recoveredFolder, witnessOf } from './secretHome.ts';
 import type { SecretsOwner } from './secretsOwner.ts';
 import { SecretVault } from './secretVault.ts';
-import { UseJournal } from './useJournal.ts';
+import { endedUseSchema, type RestoredUse, UseJournal } from './useJournal.ts';
 
 const HEAD = Buffer.from('ambrovex-secrets-archive/1\n');
 const CIPHER = 'aes-256-gcm';
@@ -34,6 +35,8 @@ const contentsSchema = z.object({
     }),
   ),
   history: z.array(secretHistoryRowSchema),
+  /** The uses that are over, so that none runs again under its name. */
+  ended: z.array(endedUseSchema).optional(),
 });
 export type RecoveryContents = z.infer<typeof contentsSchema>;
 
@@ -119,9 +122,9 @@ export class SecretRecovery {
     const pair = sealRecovery({
       ...{ format: 1, createdAt: now(), sourceHome: secrets.id, values },
       history: [...secrets.journal.history()].reverse(),
+      ended: [...secrets.journal.ended()],
     });
-    const saved = await files.save(pair.archive, pair.key);
-    pair.key.fill(0);
+    const saved = await files.save(pair.archive, pair.key).finally(() => pair.key.fill(0));
     if (saved === undefined) return said('secretsRecoveryCancelled');
     if (saved === 'saved') return said('secretsRecoverySaved');
     return said(saved === 'archive-only' ? 'secretsRecoveryHalfSaved' : 'secretsRecoveryNotSaved');
@@ -164,7 +167,7 @@ export class SecretRecovery {
     try {
       // An approval was taken while the person was asked.
       if (isBusy()) return 'busy';
-      const outcome = await this.#replace(custody, contents);
+      const outcome = await this.#replace(custody, contents, opened?.secrets.journal.ended() ?? []);
       if (outcome === 'committed' || outcome === 'unknown') owner.letGo();
       if (outcome === 'committed') return 'restored';
       return outcome === 'unknown' ? 'unknown' : 'unavailable';
@@ -173,7 +176,11 @@ export class SecretRecovery {
     }
   }
 
-  async #replace(custody: SecretCustody, contents: RecoveryContents): Promise<HomeCommit> {
+  async #replace(
+    custody: SecretCustody,
+    contents: RecoveryContents,
+    ended: readonly RestoredUse[],
+  ): Promise<HomeCommit> {
     const { dir } = this.#host;
     const seen = await readCustody(custody, 'root');
     const witness = witnessOf(seen);
@@ -184,7 +191,9 @@ export class SecretRecovery {
     const root = randomBytes(ROOT_BYTES);
     const dispose = () => rmSync(folder, { recursive: true, force: true });
     try {
-      stage(folder, root, contents);
+      stage(folder, root, { ...contents, ended: [...(contents.ended ?? []), ...ended] });
+      // The store must never name a folder that a power cut takes away.
+      for (const holder of [dirname(folder), dir]) keepNames(holder);
     } catch {
       // Its words could quote what was being written.
       console.error('[secrets] A saved copy could not be laid out in the data folder.');
@@ -203,7 +212,11 @@ export class SecretRecovery {
   }
 }
 
-function stage(folder: string, root: Uint8Array, { values, history, createdAt }: RecoveryContents): void {
+function stage(
+  folder: string,
+  root: Uint8Array,
+  { values, history, ended, createdAt }: RecoveryContents,
+): void {
   makeOwnerOnlyFolder(folder);
   const keys = new RootKeys(root);
   const vault = new SecretVault(folder, keys);
@@ -217,6 +230,7 @@ function stage(folder: string, root: Uint8Array, { values, history, createdAt }:
     folder,
     keys,
     history.map((row) => ({ ...row, recoveredFrom })),
+    ended ?? [],
   );
   keys.clear();
 }

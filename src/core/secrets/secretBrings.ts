@@ -15,11 +15,11 @@ import {
   type SecretPicks,
   validSecretBring,
 } from '../../shared/records/secretBring.ts';
+import type { SecretEntry } from '../../shared/records/secretsView.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import type { HostCard, HostCardAction } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
-import { randomId } from '../common/randomId.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ChildEnvironment } from '../processes/hostEnv.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -30,7 +30,7 @@ import { type ReadValues, readSource } from './readSource.ts';
 import { intentKey } from './secretRequests.ts';
 import { runWithSecrets, type SecretRunEnd } from './secretRunner.ts';
 import type { OpenedSecrets, SecretsOwner } from './secretsOwner.ts';
-import type { SecretUses } from './secretUses.ts';
+import { appsOwnIntent, type SecretUses } from './secretUses.ts';
 
 /** How the ids of these cards begin; the rest is the task's id and the bring's. */
 export const SECRET_BRING_CARD = 'card-secrets-bring-';
@@ -61,6 +61,8 @@ export interface SecretBringsHost {
   /** Where programs are kept as they were when their card showed them. */
   readonly copies: string;
   readonly now: () => number;
+  /** Has the system ask the person to open its store. */
+  readonly unlock: () => Promise<boolean>;
   readonly tell: (task: string, ended: SecretBringEnded) => void;
   readonly lifetimeMs?: number;
 }
@@ -170,8 +172,11 @@ export class SecretBrings {
   }
 
   async #press(waiting: WaitingBring, picked: readonly string[]): Promise<void> {
-    const { owner } = this.#host;
     const { from } = waiting.request;
+    // What a tool prints is gone if nothing can take it.
+    const opened = await this.#opened();
+    if (typeof opened === 'string')
+      return this.#end(waiting, { state: 'failed', why: 'Secrets can not be reached now' });
     const names = waiting.rows
       .filter(({ id, cannot }) => picked.includes(id) && !cannot)
       .map(({ name }) => name);
@@ -190,14 +195,21 @@ export class SecretBrings {
       if (!values)
         return this.#end(waiting, { state: 'failed', why: 'what it printed can not be read that way' });
     }
-    const opened = await owner.ready(true);
-    if (typeof opened === 'string')
+    const now = await this.#opened();
+    if (typeof now === 'string')
       return this.#end(waiting, { state: 'failed', why: 'Secrets can not be reached now' });
-    const kept = keep(opened, names, values, from.tool);
+    const kept = keep(now, names, values, from.tool);
     this.#end(
       waiting,
       kept === 0 ? { state: 'failed', why: 'none of these secrets was found there' } : { state: 'kept' },
     );
+  }
+
+  /** The press is the captain's own act, so the system may ask them to open its store. */
+  async #opened(): Promise<OpenedSecrets | string> {
+    const { owner, unlock } = this.#host;
+    const opened = await owner.ready(true);
+    return opened === 'locked' && (await unlock()) ? owner.ready(true) : opened;
   }
 
   /** Runs the tool as the card showed it, with what it needs to open up: that is a use of secrets like any other. */
@@ -217,11 +229,10 @@ export class SecretBrings {
     const limits = { outputBytes: SOURCE_BYTES, limitMs: lifetimeMs };
     if (uses && Object.keys(uses).length > 0) {
       const { uses: secretUses } = this.#host;
-      // Pressed again after a restart, it is a use of its own.
-      const id = `bring-${randomId(12)}`;
+      const intent = appsOwnIntent(task);
       const end = await secretUses.runFor(
-        { task, id },
-        { id, reason: request.reason, env: uses, argv: [...run], cwd },
+        intent,
+        { id: intent.id, reason: request.reason, env: uses, argv: [...run], cwd },
         limits,
       );
       return end ?? { state: 'not-brought' };
@@ -279,6 +290,8 @@ export class SecretBrings {
           )}</code></dd>${saidMark(said('secretsLabelFolder'), 'dt')}<dd><code>${escapeCardText(folderOf(source))}</code></dd>`
         : `${saidMark(said('secretsBringFile'), 'dt')}<dd><code>${escapeCardText(resolve(homedir(), source.file))}</code></dd>`;
     const isRead = 'run' in source || held !== undefined;
+    const saved = this.#host.owner.current?.secrets.list() ?? [];
+    const replaced = rows.filter(({ name }) => savedAs(saved, name)).map(({ name }) => name);
     const isEmpty = held !== undefined && rows.length === 0;
     const press: HostCardAction = {
       id: pass,
@@ -298,7 +311,11 @@ export class SecretBrings {
           ? said('secretsBringTitleCount', { tool, count: rows.length })
           : said('secretsBringTitle', { tool }),
       meta: this.#host.tasks.get(task)?.title ?? '',
-      body: `<p>${escapeCardText(request.reason)}</p><dl>${where}</dl>${isEmpty ? saidMark(said('secretsBringUnreadable'), 'p') : ''}`,
+      body: `<p>${escapeCardText(request.reason)}</p><dl>${where}</dl>${isEmpty ? saidMark(said('secretsBringUnreadable'), 'p') : ''}${
+        replaced.length > 0
+          ? saidMark(said('secretsBringReplaces', { secrets: replaced.join(', ') }), 'p')
+          : ''
+      }`,
       ...(isRead && !isEmpty && { secretForm: { kind: 'picks', rows } }),
       actions: [
         ...(isEmpty ? [] : [press]),
@@ -323,7 +340,7 @@ function keep(
   for (const name of names) {
     const found = values?.get(name);
     if (!found || 'cannot' in found) continue;
-    const before = secrets.list().find(({ label, environment }) => label === name && !environment);
+    const before = savedAs(secrets.list(), name);
     const value = Buffer.from(found.value);
     const ref = before?.ref ?? newReference(name, secrets.takenReferences());
     secrets.put(ref, { label: name, discoverable: true, broughtFrom: tool }, value);
@@ -331,6 +348,11 @@ function keep(
     kept += 1;
   }
   return kept;
+}
+
+/** The saved secret whose place a brought one takes. */
+function savedAs(entries: readonly SecretEntry[], name: string): SecretEntry | undefined {
+  return entries.find(({ label, environment }) => label === name && !environment);
 }
 
 /** A regular file, up to a limit; nothing for any other, and nothing that hangs or never ends. */

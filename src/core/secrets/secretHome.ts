@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { SecretsAvailability } from '../../shared/records/secretsView.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
 import type { CustodyRead, SecretCustody } from '../host.ts';
 import { ROOT_BYTES } from './sealing.ts';
 
@@ -84,18 +85,29 @@ function fieldsOf(custody: SecretCustody, generation: string): SecretCustody {
       const field = slot === 'root' ? read.record.root : read.record.head;
       return field === undefined ? ABSENT : { kind: 'value', bytes: Buffer.from(field, 'base64') };
     },
-    write: async (slot, bytes) => {
-      const read = await current();
-      if (read.kind !== 'record') return read.kind === 'locked' ? 'locked' : 'unavailable';
+    write: (slot, bytes) => {
       const field = Buffer.from(bytes).toString('base64');
-      const next = { ...read.record, ...(slot === 'root' ? { root: field } : { head: field }) };
-      return custody.write('root', homeRecordBytes(next));
+      return writing(custody, async () => {
+        const read = await current();
+        if (read.kind !== 'record') return read.kind === 'locked' ? 'locked' : 'unavailable';
+        const next = { ...read.record, ...(slot === 'root' ? { root: field } : { head: field }) };
+        return custody.write('root', homeRecordBytes(next));
+      });
     },
     ...(custody.unlock && { unlock: () => custody.unlock?.() ?? Promise.resolve(false) }),
   };
 }
 
 const ABSENT = { kind: 'absent' } as const;
+
+const writers = new WeakMap<SecretCustody, QueueOfOne>();
+
+/** One writer at a time looks at "root" and writes it: a decision must not put back the home that a recovery replaced. */
+function writing<Result>(custody: SecretCustody, work: () => Promise<Result>): Promise<Result> {
+  const queue = writers.get(custody) ?? new QueueOfOne();
+  writers.set(custody, queue);
+  return queue.run(work);
+}
 
 function homeRecordOf(bytes: Uint8Array): HomeRecord | undefined {
   try {
@@ -143,6 +155,10 @@ export async function commitSecretHome(
   };
   const seen = { ...witness };
   if (!GENERATION.test(record.generation)) return 'invalid';
+  return writing(custody, () => select(custody, seen, record));
+}
+
+async function select(custody: SecretCustody, seen: HomeWitness, record: HomeRecord): Promise<HomeCommit> {
   const now = await readCustody(custody, 'root');
   if (now.kind === 'locked' || now.kind === 'unavailable') return now.kind;
   try {

@@ -65,7 +65,7 @@ export interface SecretRequestsOptions<Input> {
   readonly began?: (request: string) => void;
 }
 
-/** What allowed the use was taken back before any value was opened: nothing ran. */
+/** Nothing ran: what allowed the use was taken back before any value was opened, or the program could not be started. */
 export class UseInvalidatedError extends Error {
   override readonly name = 'UseInvalidatedError';
 }
@@ -94,6 +94,7 @@ export class SecretRequests<Input> {
   /** The approvals that are being checked, which a recovery waits for. */
   readonly #checking = new Set<Promise<unknown>>();
   #paused: Promise<void> | undefined;
+  #isClosed = false;
 
   constructor(options: SecretRequestsOptions<Input>) {
     this.#options = options;
@@ -130,10 +131,9 @@ export class SecretRequests<Input> {
   }
 
   async #begin(intent: UseIntent, input: Input, inputDigest: string): Promise<KeptUse> {
-    await this.#paused;
     const request = randomUUID();
-    const { backend, now } = this.#options;
-    const prepared = await backend.prepare(request, intent, input);
+    const { now, backend } = this.#options;
+    const prepared = await this.#prepare(request, intent, input);
     const use: KeptUse = {
       ...{ intent, input: inputDigest, isSettled: false, settled: Promise.withResolvers() },
       receipt: { request, state: 'waiting' },
@@ -155,6 +155,16 @@ export class SecretRequests<Input> {
     else if (prepared.rule === 'allow') use.ran = this.#run(use, prepared.allowedBy ?? 'rule');
     else this.#publish(use);
     return use;
+  }
+
+  /** A recovery that began meanwhile ends first: it may have brought other secrets. */
+  async #prepare(request: string, intent: UseIntent, input: Input): Promise<PreparedUse | 'unavailable'> {
+    while (true) {
+      await this.#paused;
+      const prepared = await this.#options.backend.prepare(request, intent, input);
+      if (!this.#paused) return prepared;
+      if (prepared !== 'unavailable') await prepared.dispose();
+    }
   }
 
   /**
@@ -233,6 +243,12 @@ export class SecretRequests<Input> {
     return { digest: use.prepared.digest, expires: use.expires };
   }
 
+  /** Withdraws all that a task still waits for. */
+  async cancelOf(task: string): Promise<void> {
+    const waiting = this.waiting().filter((request) => this.intentOf(request)?.task === task);
+    await Promise.all(waiting.map((request) => this.cancel(request)));
+  }
+
   /** The receipts of one asker, newest first. */
   receipts(asker: Omit<UseIntent, 'id'>): readonly UseReceipt[] {
     return [...this.#uses.values()]
@@ -275,6 +291,11 @@ export class SecretRequests<Input> {
     };
   }
 
+  /** What still runs ends unseen: the next opening finds that it had begun, and tells that nobody knows its end. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
   async #endWaiting(
     request: string,
     state: 'denied' | 'cancelled' | 'invalidated',
@@ -289,11 +310,13 @@ export class SecretRequests<Input> {
     const { backend, beforeUse, began } = this.#options;
     const { request } = use.receipt;
     use.receipt = { request, state: 'executing' };
-    let end: EndedUseReceipt = { request, state: 'unknown' };
+    let end: EndedUseReceipt = { request, state: 'invalidated' };
     try {
       backend.record({ kind: 'began', request, approval });
       this.#publish(use);
       await beforeUse?.(request);
+      // From here on nobody can know.
+      end = { request, state: 'unknown' };
       began?.(request);
       const exitCode = await use.prepared?.execute();
       end = { request, state: 'completed', ...(exitCode !== undefined && { exitCode }) };
@@ -317,6 +340,10 @@ export class SecretRequests<Input> {
     }
     use.receipt = told;
     use.isSettled = true;
+    if (this.#isClosed) {
+      use.settled.resolve();
+      return;
+    }
     try {
       this.#options.backend.record({ kind: 'ended', receipt: told });
     } catch {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Card } from '../../shared/cards/card.ts';
 import type { Said } from '../../shared/i18n/said.ts';
 import { said } from '../../shared/i18n/said.ts';
@@ -11,7 +12,7 @@ import type { FreshAuthentication } from '../host.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { secretUseWake } from '../wakes/secrets.ts';
 import type { OnceWake } from '../wakes/wake.ts';
-import type { BrokerInput, UseCheck } from './contract.ts';
+import { type UseCheck, validBrokerInput } from './contract.ts';
 import type { UseInput } from './protectedSecrets.ts';
 import type { UseIntent } from './secretRequests.ts';
 import type { SecretRunEnd } from './secretRunner.ts';
@@ -43,11 +44,13 @@ export class SecretUses {
     return this.ask({ ...asker, id: injection.id }, { kind: 'run', injection });
   }
 
-  async broker(asker: Omit<UseIntent, 'id'>, brokered: BrokerInput): Promise<UseReceipt> {
+  async broker(asker: Omit<UseIntent, 'id'>, input: unknown): Promise<UseReceipt> {
+    const brokered = validBrokerInput(input);
     return this.ask({ ...asker, id: brokered.id }, { kind: 'request', brokered });
   }
 
   async ask(intent: UseIntent, input: UseInput): Promise<UseReceipt> {
+    if (!this.#isOpen(intent.task)) return { request: '', state: 'unavailable', help: TASK_CLOSED };
     const opened = await this.#host.owner.ready();
     if (typeof opened === 'string') return { request: '', state: 'unavailable', help: HELP };
     const receipt = await opened.requests.ask(intent, input);
@@ -67,7 +70,6 @@ export class SecretUses {
     if (typeof opened === 'string') return;
     const { request, state } = await opened.requests.ask(intent, { kind: 'run', injection, takes });
     if (state === 'unavailable') return;
-    this.#quiet.add(request);
     const end = await opened.requests.whenSettled(request);
     const answer = opened.secrets.take(request);
     return end.state === 'completed' && answer && 'exitCode' in answer ? answer : undefined;
@@ -87,12 +89,15 @@ export class SecretUses {
     const requests = this.#host.owner.current?.requests;
     const request = await requests?.requestOf(intent);
     if (!requests || request === undefined) return;
-    this.#quiet.add(request);
     return requests.cancel(request);
   }
 
-  /** The asker took these back itself, and needn't hear of it. */
-  readonly #quiet = new Set<string>();
+  /** What a task that has closed still waits for ends with it. */
+  taskClosed(taskId: string): void {
+    this.#host.owner.current?.requests.cancelOf(taskId).catch(() => {
+      console.error('[secrets] A use could not be withdrawn.');
+    });
+  }
 
   receipts(asker: Omit<UseIntent, 'id'>): readonly UseReceipt[] {
     return this.#host.owner.current?.requests.receipts(asker) ?? [];
@@ -108,15 +113,26 @@ export class SecretUses {
     this.#notices.delete(request);
     this.#host.hostCards.withdrawHostCard(SECRET_USE_CARD + request, state);
     if (state === 'executing') return;
-    const isTold = intent.task !== undefined && !this.#quiet.delete(request);
-    if (isTold && intent.task !== undefined) this.#host.tell(intent.task, secretUseWake(intent.id, receipt));
+    this.#tellEnd(receipt, intent);
+  }
+
+  #tellEnd(receipt: UseReceipt, intent: UseIntent): void {
+    // Whoever took a use back knows, and what the app ran for itself nobody else asked for.
+    if (receipt.state === 'cancelled' || isAppsOwn(intent) || intent.task === undefined) return;
+    if (this.#isOpen(intent.task)) this.#host.tell(intent.task, secretUseWake(intent.id, receipt));
+  }
+
+  #isOpen(taskId: string | undefined): boolean {
+    const task = taskId === undefined ? undefined : this.#host.tasks.get(taskId);
+    return taskId === undefined || (task !== undefined && !isClosedTask(task));
   }
 
   /** The ends of an earlier run's uses that nobody may have heard of. Each is told once. */
   tellRestored({ requests }: OpenedSecrets): void {
     for (const { receipt, intent } of requests.ended()) {
-      const task = intent.task === undefined ? undefined : this.#host.tasks.get(intent.task);
-      if (task && !isClosedTask(task)) this.#host.tell(task.id, secretUseWake(intent.id, receipt));
+      // It may have been asked by the same run, whose secrets had to be opened again.
+      this.#host.hostCards.withdrawHostCard(SECRET_USE_CARD + receipt.request, receipt.state);
+      this.#tellEnd(receipt, intent);
     }
   }
 
@@ -166,17 +182,16 @@ export class SecretUses {
     if (!authentication || command !== undefined) {
       return this.#stays(
         request,
-        command ? said('secretsNoConfirmation', { command }) : said('secretsNotConfirmed'),
+        command ? said('secretsNoConfirmation', { command }) : said('secretsCantConfirm'),
       );
     }
     const pending = await requests.renew(request);
     const facts = secrets.describe(request);
     // It ended meanwhile, and its card with it.
     if (!pending || !facts) return STAYS;
-    const { revision } = secrets.authority.decided;
     const proof = await secrets.confirmUse({ request, ...pending }, CONFIRM_USE, choice === 'allow-reads');
     if (!proof) return this.#stays(request, said('secretsNotConfirmed'));
-    if (choice === 'allow-always' && (await secrets.allowAlways(facts, revision)) !== 'saved') {
+    if (choice === 'allow-always' && (await secrets.allowAlways(facts)) !== 'saved') {
       return this.#stays(request, said('secretsWordsUnavailable'));
     }
     return {
@@ -195,5 +210,18 @@ export class SecretUses {
   }
 }
 
+/** No asker can give a use such a name. */
+const APPS_OWN = 'app:';
+
+/** The intent of a use that the app itself needs for what a task asked. */
+export function appsOwnIntent(task: string): UseIntent {
+  return { task, id: APPS_OWN + randomUUID() };
+}
+
+function isAppsOwn({ id }: UseIntent): boolean {
+  return id.startsWith(APPS_OWN);
+}
+
+const TASK_CLOSED = 'This task has closed, so it can use no secrets.';
 const CONFIRM_USE = 'Give the secrets to what the card in Ambrovex shows.';
 const STAYS: CardStays = { stays: true };

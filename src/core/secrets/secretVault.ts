@@ -76,7 +76,9 @@ export class SecretVault {
     if (!before && this.references().includes(ref)) {
       throw new Error(`The saved secret ${ref} can't be read, so it was left as it is.`);
     }
-    return this.#write({ ...facts, ref, version: (before?.version ?? 0) + 1, revision: randomUUID() }, value);
+    const { label, environment, discoverable, keptFor, broughtFrom } = facts;
+    const said = { label, environment, discoverable, keptFor, broughtFrom };
+    return this.#write({ ...said, ref, version: (before?.version ?? 0) + 1, revision: randomUUID() }, value);
   }
 
   /** Says something more of an entry, whose value and version stay. */
@@ -88,6 +90,11 @@ export class SecretVault {
     } finally {
       opened.value.fill(0);
     }
+  }
+
+  /** Lists nothing any more: whoever still holds it has the secrets of before. */
+  close(): void {
+    this.#entries.clear();
   }
 
   forget(ref: string): void {

@@ -3,83 +3,18 @@ import { generateKeyPairSync, sign } from 'node:crypto';
 import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { PATIENCE_MS } from '../../../test/standins/patience.ts';
-import { AskedPerson, SecretStore } from '../../../test/standins/secretStore.ts';
-import { testFolder, testHost } from '../../../test/standins/testCore.ts';
-import type { CardAction } from '../../shared/cards/actions.ts';
+import { test } from 'node:test';
+import {
+  filesWithWords,
+  press,
+  savedSecret,
+  startHome,
+  until,
+  VALUE,
+} from '../../../test/standins/secretsHome.ts';
 import type { CardClick } from '../cards/cardClick.ts';
-import { type Core, startCore } from '../index.ts';
 import { approvalWords, SecretApprovers } from './approvers.ts';
 import { SecretRecovery } from './recovery.ts';
-
-const VALUE = 'tr0ub4dor-and-3-staple\nsecond line';
-
-interface Home {
-  readonly core: Core;
-  readonly store: SecretStore;
-  readonly person: AskedPerson;
-  readonly folder: string;
-  again(): Promise<Home>;
-}
-
-async function startHome(
-  t: TestContext,
-  kept = { store: new SecretStore(), person: new AskedPerson(), folder: testFolder(t) },
-): Promise<Home> {
-  const { store, person, folder } = kept;
-  const host = testHost(folder, { secretCustody: () => store, freshAuthentication: person });
-  const core = await startCore(host);
-  t.after(() => core.dispose());
-  if (!core.services.tasks.get('T1')) {
-    core.services.tasks.create({ id: 'T1', title: 'Deploy the site', prompt: '', repoId: null });
-  }
-  const again = async () => {
-    await core.dispose();
-    return startHome(t, kept);
-  };
-  return { core, ...kept, again };
-}
-
-async function savedSecret({ core }: Home, label = 'Deploy token', value = VALUE) {
-  const view = await core.dispatch('amx:secrets:put', [{ label, value }]);
-  const entry = view.entries.find((one) => one.label === label);
-  assert.ok(entry, view.message);
-  return entry;
-}
-
-async function until<Value>(look: () => Value | undefined | false): Promise<Value> {
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(10)) {
-    const found = look();
-    if (found) return found;
-  }
-  throw new Error('It never came.');
-}
-
-/** Presses a button of the one card whose id begins so, by what the button is called. */
-async function press({ core }: Home, start: string, label: RegExp): Promise<void> {
-  const { cards, cardActions } = core.services;
-  const card = await until(() => cards.snapshot().find(({ id }) => id.startsWith(start)));
-  const action: CardAction | undefined = card.actions.find((one) => label.test(one.label));
-  assert.ok(action, `${label} isn't among ${card.actions.map((one) => one.label).join(', ')}`);
-  await cardActions.act(card.id, action.id, 'chrome');
-}
-
-/** Every file of a folder that holds the words, plain or as base64. */
-function filesWithWords(folder: string, words: string): readonly string[] {
-  const forms = [
-    ...words.split('\n').filter((line) => line.length > 8),
-    Buffer.from(words).toString('base64'),
-  ];
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((file) => file.isFile())
-    .map((file) => join(file.parentPath, file.name))
-    .filter((path) => {
-      const text = readFileSync(path, 'latin1');
-      return forms.some((form) => text.includes(form));
-    });
-}
 
 test('a secret reaches the one program that the captain allowed, once, and no file holds it', async (t) => {
   const home = await startHome(t);
@@ -302,7 +237,7 @@ test('an owner of requests gets its answer without the credential, and no redire
   const { owner, uses } = home.core.services.secrets;
   const opened = await owner.ready();
   assert.ok(typeof opened !== 'string');
-  opened.secrets.register({
+  home.core.services.registerSecretBroker({
     name: 'calendar',
     bind: async (path) => ({
       ...{
@@ -315,7 +250,7 @@ test('an owner of requests gets its answer without the credential, and no redire
     }),
   });
   const read = (id: string, input: string) =>
-    uses.broker({ task: 'T1' }, { id, reason: '', broker: 'calendar', input });
+    uses.broker({ task: 'T1' }, { id, reason: 'x', broker: 'calendar', input });
   const first = await read('a', '/today');
   await press(home, 'card-secrets-use-', /such reads/);
   await until(() => opened.requests.settled(first.request));
@@ -342,6 +277,7 @@ test('a device approves only with the key that the captain let it enrol', async 
   const approvers = new SecretApprovers({
     ...{ owner, hostCards: home.core.services.cards.hostCards },
     pairedDevices: () => [{ id: 'phone', name: 'Phone' }],
+    now: Date.now,
   });
   const pair = () => generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const [own, other] = [pair(), pair()];

@@ -1,5 +1,6 @@
 import type { SecretsAvailability } from '../../shared/records/secretsView.ts';
 import type { UseReceipt } from '../../shared/records/secretUse.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import { ProtectedSecrets, type ProtectedSecretsOptions, type UseInput } from './protectedSecrets.ts';
 import { SecretRequests, type UseIntent } from './secretRequests.ts';
@@ -15,6 +16,7 @@ export interface SecretsOwnerOptions extends Omit<ProtectedSecretsOptions, 'init
   readonly custody: ProtectedSecretsOptions['custody'] | undefined;
   readonly changed: (receipt: UseReceipt, intent: UseIntent) => void;
   readonly beforeUse?: (request: string) => Promise<void>;
+  readonly began?: (request: string) => void;
   /** Hears of secrets that were just opened, before anybody uses them. */
   readonly opened: (opened: OpenedSecrets) => void;
 }
@@ -29,14 +31,10 @@ export class SecretsOwner {
 
   constructor(options: SecretsOwnerOptions) {
     this.#options = options;
-    const open = singleFlight(() => this.#openNow());
-    this.#open = async (initialize) => {
-      this.#initializes ||= initialize;
-      return open(undefined);
-    };
+    const turns = new QueueOfOne();
+    // Whoever only looks must neither make a root nor keep one from being made.
+    this.#open = singleFlight((initialize) => turns.run(() => this.#openNow(initialize)));
   }
-
-  #initializes = false;
 
   get isOffered(): boolean {
     return this.#options.custody !== undefined;
@@ -65,21 +63,21 @@ export class SecretsOwner {
   }
 
   letGo(): void {
+    this.#kept?.requests.close();
     this.#kept?.secrets.close();
     this.#kept = undefined;
   }
 
-  async #openNow(): Promise<OpenedSecrets | NotReady> {
+  async #openNow(initialize: boolean): Promise<OpenedSecrets | NotReady> {
     if (this.#kept) return this.#kept;
-    const { custody, changed, beforeUse, opened, now } = this.#options;
+    const { custody, changed, beforeUse, began, opened, now } = this.#options;
     if (!custody) return 'not-enabled';
-    const initialize = this.#initializes;
-    this.#initializes = false;
     const secrets = await ProtectedSecrets.open({ ...this.#options, custody, initialize });
     if (typeof secrets === 'string') return secrets;
     const requests = new SecretRequests({
       ...{ backend: secrets, now, changed },
       ...(beforeUse && { beforeUse }),
+      ...(began && { began }),
     });
     const kept = { secrets, requests };
     this.#kept = kept;

@@ -18,6 +18,8 @@ import { historyBytes } from './useJournal.ts';
 
 /** The page shows the newest; the export has all. */
 const SHOWN_USES = 200;
+/** How long a copied value stays on the clipboard. */
+const COPY_MS = 60_000;
 
 export interface SecretsSettingsHost {
   readonly owner: SecretsOwner;
@@ -173,7 +175,9 @@ export class SecretsSettings {
           { kind: 'history' },
           said('secretsDeleteHistory'),
           async () => {
-            const isBusy = opened.secrets.hasUncollected() || secrets.journal.clear() === 'busy';
+            const now = await owner.ready();
+            if (typeof now === 'string') return said('secretsWordsUnavailable');
+            const isBusy = now.secrets.clearHistory() === 'busy';
             return said(isBusy ? 'secretsWordsHistoryBusy' : 'secretsWordsHistoryDeleted');
           },
         );
@@ -244,15 +248,17 @@ export class SecretsSettings {
     const opened = this.#host.owner.current;
     if (!opened) return said('secretsWordsUnavailable');
     const { authority } = opened.secrets;
-    const { revision, rules, approvers } = authority.decided;
+    const { revision, rules } = authority.decided;
     const known = new Map(rules.map((rule) => [rule.id, JSON.stringify(rule)]));
     if (!left.every((rule) => known.get(rule.id) === JSON.stringify(rule)))
       return said('secretsWordsOnlyRemove');
-    if (left.length === rules.length) return said('secretsWordsUnchanged');
+    const ids = new Set(left.map(({ id }) => id));
+    const kept = rules.filter(({ id }) => ids.has(id));
+    if (kept.length === rules.length) return said('secretsWordsUnchanged');
     const reason = 'Confirm the exact change to your saved Secrets decisions shown in Ambrovex.';
     const isConfirmed = await whilePersonAnswers(() => opened.secrets.confirmed('decisions', reason));
     if (!isConfirmed) return said('secretsWordsUnchanged');
-    const saved = await authority.save(revision, { rules: left, approvers });
+    const saved = await authority.save((now) => (now.revision === revision ? { rules: kept } : undefined));
     return said(saved === 'saved' ? 'secretsWordsRulesSaved' : 'secretsWordsUnchanged');
   }
 
@@ -272,11 +278,22 @@ export class SecretsSettings {
     if (!secret) return said('secretsWordsNotCopied');
     try {
       if (!clipboard.write(secret.value)) return said('secretsWordsNotCopied');
+      clearTimeout(this.#clearsCopy);
+      this.#clearsCopy = setTimeout(() => clipboard.clear(), COPY_MS);
     } finally {
       secret.value.fill(0);
     }
     opened.secrets.noteCopy(ref);
     return said('secretsWordsCopied');
+  }
+
+  #clearsCopy: NodeJS.Timeout | undefined;
+
+  /** What was copied doesn't outlive the app on the clipboard. */
+  close(): void {
+    if (this.#clearsCopy === undefined) return;
+    clearTimeout(this.#clearsCopy);
+    this.#host.clipboard?.clear();
   }
 
   /** Everything that happened, as text to save; nothing where this computer keeps no secrets. */

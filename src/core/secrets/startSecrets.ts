@@ -41,6 +41,7 @@ export function startSecrets(services: StartedSecrets): void {
   closing.defer(
     tasks.onChange((change) => {
       for (const taskId of closedTasks(change)) {
+        uses.taskClosed(taskId);
         asks.taskClosed(taskId);
         brings.taskClosed(taskId);
       }

@@ -4,7 +4,7 @@ import { englishOf, type Said, said, saidMark } from '../../shared/i18n/said.ts'
 import type { SecretEntry } from '../../shared/records/secretsView.ts';
 import type { ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard, HostCardAction } from '../cards/hostCard.ts';
-import { commandLine } from './commandLine.ts';
+import { allVisible, commandLine } from './commandLine.ts';
 import type { UseFacts } from './protectedSecrets.ts';
 import { SHORT_READ_SECONDS } from './readPermissions.ts';
 
@@ -79,7 +79,7 @@ function asked({ secrets, reason, run, request }: UseFacts): string {
   const rows = run
     ? [
         row('secretsLabelRuns', `<code>${escapeCardText(runLine(run))}</code>`),
-        row('secretsLabelFolder', `<code>${escapeCardText(run.cwd)}</code>`),
+        row('secretsLabelFolder', `<code>${escapeCardText(allVisible(run.cwd))}</code>`),
       ]
     : request
       ? [

@@ -22,6 +22,7 @@ import { makeOwnerOnlyFile, makeOwnerOnlyFolder, writeOwnerOnlyFile } from '../c
 import type { RootKeys } from './sealing.ts';
 
 const HISTORY = 'history.jsonl';
+const ENDED = 'ended-uses.json';
 
 const recordSchema = z.discriminatedUnion('kind', [
   /** A use as it was asked, or a row that was over when it was written. */
@@ -42,28 +43,43 @@ const recordSchema = z.discriminatedUnion('kind', [
 ]);
 type JournalRecord = z.infer<typeof recordSchema>;
 
+export const endedUseSchema = z.object({
+  intent: z.string(),
+  /** The digest of what was asked. */
+  input: z.string(),
+  receipt: z.object({
+    request: z.string(),
+    state: useStateSchema.exclude(['waiting', 'executing']),
+    exitCode: z.int().optional(),
+  }),
+});
 /** A use that an earlier run knew, so that its asker hears the same end again and nothing runs twice. */
 export interface RestoredUse {
   readonly intent: string;
-  /** The digest of what was asked. */
   readonly input: string;
   readonly receipt: EndedUseReceipt;
 }
+
+const savedEndsSchema = z.object({ ended: z.string(), mark: z.string() });
 
 const isLive = ({ state }: SecretHistoryRow) => state === 'waiting' || state === 'executing';
 
 /** What received which secret, when, why, and how that was approved. Lines are added, and never changed. */
 export class UseJournal {
+  readonly #dir: string;
   readonly #path: string;
   readonly #keys: RootKeys;
   readonly #rows = new Map<string, SecretHistoryRow>();
   readonly #inputs = new Map<string, string>();
   /** The last write may have been cut short in the middle of its line. */
   #isTorn: boolean;
+  /** The uses whose history is gone. Their names and ends stay, or the same one could run again. */
+  #ended: readonly RestoredUse[];
   /** The uses that were closed or already over when this was opened. */
   readonly restored: readonly RestoredUse[];
 
   constructor(dir: string, keys: RootKeys) {
+    this.#dir = dir;
     this.#path = join(dir, HISTORY);
     this.#keys = keys;
     const text = existsSync(this.#path) ? readFileSync(this.#path, 'utf8') : '';
@@ -73,15 +89,28 @@ export class UseJournal {
       // What ran may have happened. What waited did not.
       this.end({ request: row.request, state: row.state === 'executing' ? 'unknown' : 'invalidated' }, true);
     }
-    this.restored = [...this.#rows.values()].flatMap(({ request, intent, state, exitCode }) => {
+    this.#ended = readEnded(dir, keys);
+    this.restored = this.ended();
+  }
+
+  /** Every use that is over, by the name that its asker gave it. */
+  ended(): readonly RestoredUse[] {
+    const told = [...this.#rows.values()].flatMap(({ request, intent, state, exitCode }) => {
       const input = this.#inputs.get(request);
       if (input === undefined || state === 'waiting' || state === 'executing') return [];
-      return [{ intent, input, receipt: { request, state, ...(exitCode !== undefined && { exitCode }) } }];
+      return { intent, input, receipt: { request, state, ...(exitCode !== undefined && { exitCode }) } };
     });
+    return [...this.#ended, ...told];
   }
 
   /** Writes a whole history at once, for a home that nobody has opened yet. */
-  static begin(dir: string, keys: RootKeys, rows: readonly SecretHistoryRow[]): void {
+  static begin(
+    dir: string,
+    keys: RootKeys,
+    rows: readonly SecretHistoryRow[],
+    ended: readonly RestoredUse[],
+  ): void {
+    writeEnded(dir, keys, ended);
     const lines = rows.map((row) => {
       const words = JSON.stringify({ kind: 'row', row } satisfies JournalRecord);
       return `${keys.mark('history', words)} ${words}\n`;
@@ -107,9 +136,9 @@ export class UseJournal {
     this.#append({ kind: 'row', row, input });
   }
 
-  /** Writes down what is over already, and that nobody asks for again. */
+  /** Writes down what is over already, and that nobody asks for again. So nothing waits for the disk. */
   note(row: SecretHistoryRow): void {
-    this.#append({ kind: 'row', row });
+    this.#append({ kind: 'row', row }, false);
   }
 
   /** Has to be on the disk before the use begins: a use that may have run never runs again. */
@@ -127,26 +156,29 @@ export class UseJournal {
     });
   }
 
-  /** Removes every history file, also of homes whose key is gone. Refused while a use could still change. */
-  clear(): 'cleared' | 'busy' {
+  /** Removes every history file of the folder, also of homes whose key is gone. Refused while a use could still change. */
+  clear(folder: string): 'cleared' | 'busy' {
     if (this.hasLive()) return 'busy';
-    rmSync(this.#path, { force: true });
+    const ended = this.ended();
+    writeEnded(this.#dir, this.#keys, ended);
+    this.#ended = ended;
+    for (const path of historyFiles(folder)) rmSync(path, { force: true });
     this.#rows.clear();
     this.#inputs.clear();
     this.#isTorn = false;
     return 'cleared';
   }
 
-  #append(record: JournalRecord): void {
+  #append(record: JournalRecord, isAwaited = true): void {
     const words = JSON.stringify(record);
     const line = `${this.#keys.mark('history', words)} ${words}\n`;
-    makeOwnerOnlyFolder(join(this.#path, '..'));
+    makeOwnerOnlyFolder(this.#dir);
     makeOwnerOnlyFile(this.#path);
     const file = openSync(this.#path, 'a');
     try {
       writeWhole(file, this.#isTorn ? `\n${line}` : line);
       this.#isTorn = false;
-      fdatasyncSync(file);
+      if (isAwaited) fdatasyncSync(file);
     } catch (error) {
       this.#isTorn = true;
       throw error;
@@ -193,8 +225,31 @@ export function hasHistory(dir: string): boolean {
 
 /** The size of the history alone, of every generation in the folder. */
 export function historyBytes(dir: string): number {
-  if (!existsSync(dir)) return 0;
-  return readdirSync(dir, { recursive: true, withFileTypes: true })
-    .filter((file) => file.isFile() && file.name === HISTORY)
-    .reduce((sum, { parentPath, name }) => sum + statSync(join(parentPath, name)).size, 0);
+  return historyFiles(dir).reduce((sum, path) => sum + statSync(path).size, 0);
+}
+
+/** Of the first home, and of each that a recovery brought. */
+function historyFiles(dir: string): readonly string[] {
+  const recovered = join(dir, 'recovered');
+  const generations = existsSync(recovered) ? readdirSync(recovered) : [];
+  const homes = [dir, ...generations.map((name) => join(recovered, name))];
+  return homes.map((home) => join(home, HISTORY)).filter((path) => existsSync(path));
+}
+
+function writeEnded(dir: string, keys: RootKeys, uses: readonly RestoredUse[]): void {
+  const ended = JSON.stringify(uses);
+  writeOwnerOnlyFile(join(dir, ENDED), JSON.stringify({ ended, mark: keys.mark('ended', ended) }));
+}
+
+function readEnded(dir: string, keys: RootKeys): readonly RestoredUse[] {
+  const path = join(dir, ENDED);
+  if (!existsSync(path)) return [];
+  try {
+    const { ended, mark } = savedEndsSchema.parse(JSON.parse(readFileSync(path, 'utf8')));
+    if (keys.isMarked('ended', ended, mark)) return z.array(endedUseSchema).parse(JSON.parse(ended));
+  } catch {
+    // Told below.
+  }
+  console.error(`[secrets] ${ENDED} can't be read, so uses of before may be asked for again.`);
+  return [];
 }

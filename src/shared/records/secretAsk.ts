@@ -21,7 +21,12 @@ const secretAskSchema = z.strictObject({
   secrets: z
     .array(z.strictObject({ name: secretNameSchema, place: secretNameSchema.optional() }))
     .min(1)
-    .max(20),
+    .max(20)
+    // Of two fields with one name, the second would replace what was typed into the first.
+    .refine(
+      (secrets) =>
+        new Set(secrets.map(({ name, place = '' }) => JSON.stringify([name, place]))).size === secrets.length,
+    ),
   /** How the captain can get the values. */
   how: z.string().max(SECRET_REASON_MAX_CHARS).optional(),
 });

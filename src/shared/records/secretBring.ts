@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { secretNameSchema } from './secretAsk.ts';
 import {
+  argvSchema,
   environmentNameSchema,
   hasNoNul,
   secretIntentSchema,
@@ -24,7 +25,7 @@ const secretBringSchema = z
       source: z.union([
         z.strictObject({ file: pathSchema }),
         z.strictObject({
-          run: z.array(z.string().max(32_000).refine(hasNoNul)).min(1).max(256),
+          run: argvSchema,
           folder: pathSchema.optional(),
         }),
       ]),

@@ -4,7 +4,7 @@ import { z } from 'zod';
 export const SECRET_LABEL_MAX_CHARS = 120;
 export const SECRET_REASON_MAX_CHARS = 2000;
 const PATH_MAX_CHARS = 4096;
-const ARGUMENT_MAX_CHARS = 32_000;
+const ARGV_MAX_CHARS = 32_000;
 
 /** Names a secret wherever it is used, and never changes. */
 export const secretRefSchema = z
@@ -26,14 +26,20 @@ export const environmentNameSchema = z
   .max(128)
   .regex(/^[A-Za-z_][A-Za-z0-9_]*$/);
 
+/** A program and its arguments, short enough for a card that shows all of it. */
+export const argvSchema = z
+  .array(z.string().refine(hasNoNul))
+  .min(1)
+  .max(256)
+  .refine((argv) => argv.join(' ').length <= ARGV_MAX_CHARS);
+
 /** Runs one exact program with named secrets in named environment variables. */
 const injectionSchema = z.strictObject({
   id: secretIntentSchema,
   reason: secretReasonSchema,
   /** From a variable to the secret that it holds. */
   env: z.record(environmentNameSchema, secretRefSchema).refine((env) => Object.keys(env).length > 0),
-  /** The program and its arguments. */
-  argv: z.array(z.string().max(ARGUMENT_MAX_CHARS).refine(hasNoNul)).min(1).max(256),
+  argv: argvSchema,
   cwd: z.string().min(1).max(PATH_MAX_CHARS).refine(hasNoNul),
 });
 export type Injection = Readonly<z.infer<typeof injectionSchema>>;

@@ -58,6 +58,9 @@ export const secretHistoryRowSchema = z.object({
 });
 export type SecretHistoryRow = Readonly<z.infer<typeof secretHistoryRowSchema>>;
 
+/** The run's words in a decision: what is longer would keep the whole record of decisions from being read again. */
+export const RULE_NOTE_MAX_CHARS = 2000;
+
 /** What the captain decided about a secret once and for all. */
 export const secretRuleSchema = z.strictObject({
   id: z.string().max(64),
@@ -65,7 +68,7 @@ export const secretRuleSchema = z.strictObject({
   secret: secretRefSchema,
   /** The digest of the one run that it is about; without one it is about every run. */
   operation: z.string().max(64).optional(),
-  note: z.string().max(2000).optional(),
+  note: z.string().max(RULE_NOTE_MAX_CHARS).optional(),
 });
 export type SecretRule = Readonly<z.infer<typeof secretRuleSchema>>;
 
