@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import type { ForgeApi } from '../../src/core/forge/api/forgeApi.ts';
-import { guardWrite } from '../../src/core/forge/api/writeGuard.ts';
+import { guardWrite, isWork } from '../../src/core/forge/api/writeGuard.ts';
 
 /** Method, path and body of a crewmate's raw write; the path goes on from the project's own. */
 export type RawWrite = readonly [method: string, rest: string, body?: object];
@@ -9,7 +9,12 @@ export type RawWrite = readonly [method: string, rest: string, body?: object];
 export async function checkRawWrites(
   api: Pick<ForgeApi, 'route' | 'writes'>,
   project: string,
-  writes: { readonly refused: readonly RawWrite[]; readonly sent: readonly RawWrite[] },
+  writes: {
+    readonly refused: readonly RawWrite[];
+    readonly sent: readonly RawWrite[];
+    /** Those that wait for the captain. */
+    readonly captains: readonly RawWrite[];
+  },
 ): Promise<void> {
   const guard = {
     grammar: api.writes,
@@ -28,5 +33,13 @@ export async function checkRawWrites(
       JSON.stringify(call),
     );
   }
-  for (const call of writes.sent) await write(call);
+  const works = ([method, rest, body = {}]: RawWrite) => {
+    const text = JSON.stringify(body);
+    return isWork(api.route(method, project + rest, text.length), text, api.writes);
+  };
+  for (const call of writes.sent) {
+    await write(call);
+    assert.ok(works(call), JSON.stringify(call));
+  }
+  for (const call of writes.captains) assert.ok(!works(call), JSON.stringify(call));
 }

@@ -1,5 +1,5 @@
-import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostCapabilities } from '../host.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
@@ -26,7 +26,7 @@ export function createAxi({ host, paths, closing }: AxiGround) {
       spawner: host.taskChannel,
       binDir: COMMANDS,
       version: host.app.version,
-      keysDir: join(paths.userData, 'task-channel'),
+      keysDir: dataPath(paths.userData, 'task-channel'),
     });
   closing.defer(() => channel?.close());
   return {

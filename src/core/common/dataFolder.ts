@@ -48,12 +48,17 @@ export const DATA_FOLDER = {
   'open.lock': 'computer',
   SingletonLock: 'computer',
   launches: 'computer',
+  /** The paired devices, and the key by which they know this computer. */
+  devices: 'computer',
   'word-profile.json': 'computer',
   'word-profile-2.json': 'computer',
   'word-profile-3.json': 'computer',
   dev: 'computer',
 
   browser: 'remade',
+  'task-channel': 'remade',
+  'local-door': 'remade',
+  'crew-git': 'remade',
   'window-theme': 'remade',
   'panel-builds': 'remade',
   'panels.log': 'remade',

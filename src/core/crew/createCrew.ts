@@ -16,7 +16,9 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
+import type { GitDoors } from '../forge/door/gitDoors.ts';
 import { resolveCommitName, withCommitName } from '../git/commitName.ts';
+import { defaultBranchOf } from '../git/defaultBranch.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { KnowledgeService } from '../knowledge/knowledgeService.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
@@ -40,6 +42,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { CrewTranscripts } from '../tasks/transcript/crewTranscripts.ts';
 import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
+import { isInPlace } from '../tasks/workInPlace.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
@@ -127,6 +130,7 @@ export interface CrewGround extends StartsGround {
   readonly jobs: JobManager;
   readonly agentPrograms: AgentPrograms;
   readonly taskCommands: AxiArea['taskCommands'];
+  readonly gitDoors: GitDoors;
   readonly sessions: { readonly pi: SessionFactory; readonly claude: SessionFactory };
   readonly baseRuntime: () => Promise<ModelRuntime>;
   readonly accounts: AccountVault;
@@ -234,9 +238,20 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     (...of) => later().outsideTools(...of),
     (...of) => later().runNotes.toolsFor(...of),
   ];
+  /** A crewmate's git, and what its project's packages run as they are installed, go through the door. */
+  const gitShellOf = (task: TaskRecord) => {
+    const repo = task.repoId === null ? undefined : ground.repos.get(task.repoId);
+    return ground.gitDoors.shellOf(task.id, {
+      origin: repo?.origin ?? null,
+      fork: repo?.contribution?.fork?.origin,
+      ...(repo && !isInPlace(task) && { folder: repo.path }),
+      ...(repo && { defaultBranch: async () => (await defaultBranchOf(repo.path)).name }),
+    });
+  };
   const shellParts: CrewShellPart[] = [
     async (_, cwd) => ({ env: withCommitName({}, await resolveCommitName(cwd)), path: [] }),
     ({ id }) => ground.taskCommands.shellOf(id),
+    gitShellOf,
   ];
 
   const stands: CrewStands = new CrewStands({
@@ -260,7 +275,12 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     broadcast,
     leftRunning,
     closedCopies: ground.closedCopies,
-    commands: ground.taskCommands,
+    commands: {
+      withdraw: (taskId) => {
+        ground.taskCommands.withdraw(taskId);
+        ground.gitDoors.withdraw(taskId);
+      },
+    },
     settling,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
@@ -330,7 +350,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       }
       return ground.taskCopies.restore(task);
     },
-    installDependencies: (cwd) => workspace.installDependencies(cwd),
+    installDependencies: async (cwd, task) => workspace.installDependencies(cwd, await gitShellOf(task)),
     openingNote: (taskId) => reports.openingNote(taskId),
     turnEnded: crewTurnEnds.tell,
     recordSteers: (taskId, rows) => steer.recordServed(taskId, rows),

@@ -9,6 +9,7 @@ import type { HostCapabilities } from '../host.ts';
 import { configureGitSignIn } from '../processes/gitSignIn.ts';
 import { bitbucketApiBaseUrl } from './bitbucket/bitbucketApiBase.ts';
 import { createBitbucketServer } from './bitbucket/bitbucketServer.ts';
+import { GitDoors } from './door/gitDoors.ts';
 import { githubApiBaseUrl } from './github/githubApiBase.ts';
 import { githubCli } from './github/githubCli.ts';
 import { createGitHubSignIn, githubOAuthBaseUrl } from './github/githubSignIn.ts';
@@ -27,10 +28,11 @@ export interface ForgesGround {
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly events: Pick<CoreEventBus, 'emit'>;
   readonly namingRule: () => NamingRule | null;
+  readonly closing: AsyncDisposableStack;
 }
 
 /** The code hosts on which the captain's projects live, and the sign-ins to them. */
-export function createForges({ host, paths, ticker: { now }, events, namingRule }: ForgesGround) {
+export function createForges({ host, paths, ticker: { now }, events, namingRule, closing }: ForgesGround) {
   const { packaged } = host.app;
   const endpoints = {
     github: githubApiBaseUrl(packaged, process.env),
@@ -68,5 +70,10 @@ export function createForges({ host, paths, ticker: { now }, events, namingRule 
     namingRule,
     beforeAct: async () => {},
   });
-  return { forges, forgeSignIns };
+  const gitDoors = new GitDoors({
+    ...{ signIns: forgeSignIns, now },
+    settingsFolder: dataPath(paths.userData, 'crew-git'),
+  });
+  closing.defer(() => gitDoors.close());
+  return { forges, forgeSignIns, gitDoors };
 }

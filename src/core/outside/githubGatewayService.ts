@@ -11,7 +11,7 @@ import { fenceOutside } from '../common/fenceOutside.ts';
 import { apiAnswerText, apiFailureText, readApi, requestIdOf } from '../forge/api/apiAnswer.ts';
 import { refusal } from '../forge/api/apiRequest.ts';
 import type { ApiAnswer, ApiRoute, ForgeApi } from '../forge/api/forgeApi.ts';
-import { guardWrite } from '../forge/api/writeGuard.ts';
+import { guardWrite, isWork } from '../forge/api/writeGuard.ts';
 import { ForgeError } from '../forge/failures.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
@@ -57,6 +57,7 @@ export interface GatewayHost {
 
 const GONE = 'Your task is closed, so nothing was sent.';
 const OUTSIDE_PROJECT = "it goes outside this task's own project";
+const NO_WORK = 'it changes more of the project than work on it does, or speaks in the name of the user';
 const NO_PROJECT = 'this task has no project';
 const OUTSIDE_ACTION =
   'this task does an outside action, so every write it makes but a run start or rerun on its own project asks the captain';
@@ -116,7 +117,7 @@ export class GithubGatewayService {
       const refused = stopped();
       if (refused !== undefined) return refused;
       if (isReader) return this.#keepForCard(task, api, route, write);
-      const why = allowance === undefined ? whyHeld(task, api, route) : undefined;
+      const why = allowance === undefined ? whyHeld(task, api, route, write) : undefined;
       if (why !== undefined) return this.#keep(task, api, route, write, why);
       if (validationEffect !== undefined) {
         await this.#host.beforeValidationWrite(taskId, write);
@@ -378,9 +379,15 @@ async function guarded(
 }
 
 /** Why the captain decides on a write that names no yes. */
-function whyHeld({ repoId, shape }: TaskRecord, api: ForgeApi, route: ApiRoute): string | undefined {
+function whyHeld(
+  { repoId, shape }: TaskRecord,
+  api: ForgeApi,
+  route: ApiRoute,
+  { body }: SentWrite,
+): string | undefined {
   if (repoId === null) return NO_PROJECT;
   if (!route.own) return OUTSIDE_PROJECT;
+  if (!isWork(route, body, api.writes)) return NO_WORK;
   const startsRun = route.rerun || api.startsRun?.(route) === true;
   return shape?.side_effect && !startsRun ? OUTSIDE_ACTION : undefined;
 }

@@ -29,8 +29,10 @@ const CASES: Readonly<Record<string, { readonly script: string; readonly expecte
   'it never ends': { script: 'sleep 60', expected: { outcome: 'failed', error: 'timed out' } },
 };
 
+const NO_SHELL = { env: {}, path: [] };
+
 test('packages are installed from this computer first, and a failure is told in one line', async (t) => {
-  assert.equal((await installPackages(folder, '/bin/false')).outcome, 'skipped');
+  assert.equal((await installPackages(folder, NO_SHELL, '/bin/false')).outcome, 'skipped');
   writeFileSync(join(folder, 'pnpm-lock.yaml'), '');
   for (const [name, { script, expected }] of Object.entries(CASES)) {
     await t.test(name, async () => {
@@ -40,10 +42,15 @@ test('packages are installed from this computer first, and a failure is told in 
         `#!/bin/sh\ncase "$*" in 'install --frozen-lockfile'*) ;; *) exit 9;; esac\n${script}\n`,
       );
       chmodSync(pnpm, 0o755);
-      const { ms, ...result } = await installPackages(folder, pnpm, name === 'it never ends' ? 300 : 60_000);
+      const { ms, ...result } = await installPackages(
+        folder,
+        NO_SHELL,
+        pnpm,
+        name === 'it never ends' ? 300 : 60_000,
+      );
       assert.deepEqual(result, expected);
     });
   }
-  const missing = await installPackages(folder, join(folder, 'no-pnpm'));
+  const missing = await installPackages(folder, NO_SHELL, join(folder, 'no-pnpm'));
   assert(missing.outcome === 'failed' && missing.error.endsWith('ENOENT'));
 });

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { atUtilityQos } from '../common/utilityPriority.ts';
-import { hostEnv } from '../processes/hostEnv.ts';
+import { hostEnv, type TaskShell, withTaskShell } from '../processes/hostEnv.ts';
 import { FailedProgramError, outputOf, ProgramLimitError } from '../processes/runProgram.ts';
 import type { InstallResult } from './workspace.ts';
 import { exists } from './worktreeFolder.ts';
@@ -12,6 +12,7 @@ const ERROR_LENGTH = 200;
 /** Installs what a project's lock file names, first from what this computer has already, and leaves that file alone. */
 export async function installPackages(
   cwd: string,
+  shell: TaskShell,
   pnpm = 'pnpm',
   limitMs = INSTALL_LIMIT_MS,
 ): Promise<InstallResult> {
@@ -23,7 +24,7 @@ export async function installPackages(
       ...atUtilityQos(pnpm, ['install', '--frozen-lockfile', ...more]),
       cwd,
       // It asks nothing then, such as whether it may replace what was installed.
-      env: { ...hostEnv(), CI: 'true' },
+      env: { ...withTaskShell(hostEnv(), shell), CI: 'true' },
       limitMs,
     });
   try {

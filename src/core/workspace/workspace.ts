@@ -2,6 +2,7 @@ import { errorWords } from '../../shared/common/errorWords.ts';
 import type { DefaultBranchFetch, FetchOptions } from '../git/defaultBranch.ts';
 import type { NamingRule } from '../git/naming.ts';
 import type { RemoteAddress } from '../git/taskRemotes.ts';
+import type { TaskShell } from '../processes/hostEnv.ts';
 
 /** The folders of the tasks' working copies, all on one disk: a copy changes its place by a rename. */
 export interface WorkspacePaths {
@@ -143,7 +144,8 @@ export interface WorkspaceService {
   taskBranchName(task: { readonly id: string; readonly repoDir?: string }): Promise<string>;
   /** The commit that new work starts from, asked of the origin first. */
   dispatchBase(repoDir: string): Promise<StartBase>;
-  installDependencies(cwd: string): Promise<InstallResult>;
+  /** What the packages run on the way has the task's own shell, and none of the captain's sign-ins. */
+  installDependencies(cwd: string, shell: TaskShell): Promise<InstallResult>;
   /** Brings a checkout that the app manages up to its origin, unless it holds anything of its own. */
   refreshManagedCheckout(checkout: string): Promise<RefreshResult>;
   /** Takes a folder away at once and deletes it in the background. */

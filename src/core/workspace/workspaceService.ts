@@ -57,7 +57,7 @@ export function workspaceService(paths: WorkspacePaths, options: WorkspaceOption
     listTaskBranches: readTaskBranches,
     taskBranchName: async ({ id, repoDir }) => freeBranchName(repoDir ?? (await ensureDefaultRepo()), id),
     dispatchBase,
-    installDependencies: (cwd) => installPackages(cwd, options.pnpm),
+    installDependencies: (cwd, shell) => installPackages(cwd, shell, options.pnpm),
     refreshManagedCheckout: (checkout) => refreshCheckout(checkout, fetch),
     deleteInBackground: (folder) => trash.throwAwaySoon(folder),
     deletionsSettled: () => trash.settled(),

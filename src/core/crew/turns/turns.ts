@@ -49,7 +49,7 @@ export interface CrewTurnsHost {
   readonly turnEnded: (taskId: string) => void;
   /** Makes the task's working copy again where it is gone; answers whether it was, or throws why it can't be had. */
   readonly restoreCopy: (task: TaskRecord) => Promise<boolean>;
-  readonly installDependencies: (cwd: string) => Promise<InstallResult>;
+  readonly installDependencies: (cwd: string, task: TaskRecord) => Promise<InstallResult>;
   /** What the next turn must open with before anything else, such as a report that a failed turn had made. */
   readonly openingNote: (taskId: string) => string | undefined;
   /** Keeps on the timeline what the rows say, as far as that isn't there yet. */
@@ -261,7 +261,7 @@ export class CrewTurns implements CrewTurnTaking {
     const { id } = of;
     const place = copyPlaceOf(of);
     if (place.at !== 'copy') return;
-    const result = await installDependencies(place.folder);
+    const result = await installDependencies(place.folder, of);
     const task = tasks.get(id);
     if (task === undefined || isClosedTask(task) || result.outcome === 'skipped') return;
     const { outcome: install, ms } = result;

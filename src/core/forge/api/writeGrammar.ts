@@ -10,6 +10,11 @@ export interface GuardedWrite {
 
 /** How a code host's raw writes merge and move branches. */
 export interface WriteGrammar {
+  /**
+   * It is what work on a project takes: issues, changes and what is said there, labels, branches, files, releases, runs.
+   * Whatever isn't named is the captain's, such as who may do what there, and a yes in their name.
+   */
+  isWork(write: GuardedWrite): boolean;
   /** It merges a change, or updates a change's branch, which the merge card does. */
   merges(write: GuardedWrite): boolean;
   /**

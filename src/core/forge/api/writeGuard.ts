@@ -1,6 +1,6 @@
 import { ForgeError } from '../failures.ts';
 import type { ApiRoute } from './forgeApi.ts';
-import type { WriteGrammar } from './writeGrammar.ts';
+import type { GuardedWrite, WriteGrammar } from './writeGrammar.ts';
 
 const REFUSAL =
   'Merging or moving or deleting the default branch requires the merge card. ' +
@@ -26,9 +26,8 @@ export async function guardWrite(
   const refuse = (): never => {
     throw new ForgeError('refused', `${REFUSAL} ${holdWords}`, { beforeSend: true });
   };
-  const [place = '', query] = path.split('?');
-  const segments = (own ? rest : place).split('/').filter(Boolean).map(decodeURIComponent);
-  const guarded = { method, rest: segments, data: fieldsOf(body), query: new URLSearchParams(query) };
+  const guarded = guardedWrite({ method, own, rest, path }, body);
+  const { rest: segments } = guarded;
   if (!own) {
     if (segments.some((_, from) => grammar.merges({ ...guarded, rest: segments.slice(from) }))) refuse();
     if (!BY_NUMBER.test(path)) return;
@@ -38,6 +37,20 @@ export async function guardWrite(
   if (grammar.merges(guarded)) refuse();
   const branch = await grammar.branchOf(guarded, defaultBranch, refuse);
   if (branch !== undefined && branch === (await defaultBranch())) refuse();
+}
+
+/** Whether a write to the task's own project is what work on it takes. */
+export function isWork(route: ApiRoute, body: string | undefined, grammar: WriteGrammar): boolean {
+  return grammar.isWork(guardedWrite(route, body));
+}
+
+function guardedWrite(
+  { method, own, rest = '', path }: Pick<ApiRoute, 'method' | 'own' | 'rest' | 'path'>,
+  body: string | undefined,
+): GuardedWrite {
+  const [place = '', query] = path.split('?');
+  const segments = (own ? rest : place).split('/').filter(Boolean).map(decodeURIComponent);
+  return { method, rest: segments, data: fieldsOf(body), query: new URLSearchParams(query) };
 }
 
 function fieldsOf(body: string | undefined): Readonly<Record<string, unknown>> {

@@ -58,9 +58,17 @@ test('no raw write merges, or moves the default branch', async () => {
     ['PUT', '/pullrequests/4', { description: 'merge' }],
     ['DELETE', '/refs/branches/zw%2Ftask-1'],
     ['POST', '/refs/tags', { name: 'v1', target: { hash: 'main' } }],
-    ['PUT', '', { description: 'x' }],
   ];
-  await checkRawWrites(api, OWN, { refused, sent });
+  const captains: readonly RawWrite[] = [
+    ['PUT', '', { is_private: false }],
+    ['POST', '/hooks', { url: 'x' }],
+    ['POST', '/deploy-keys', { key: 'x' }],
+    ['DELETE', '/branch-restrictions/1'],
+    ['PUT', '/permissions-config/users/eve', { permission: 'admin' }],
+    ['POST', '/commit/abc/statuses/build', { state: 'SUCCESSFUL' }],
+    ['POST', '/pullrequests/1/approve'],
+  ];
+  await checkRawWrites(api, OWN, { refused, sent, captains });
 });
 
 test('a crewmate reads page after page, and starts a pipeline whose number is told', async (t) => {

@@ -3,8 +3,14 @@ import { valuesOf, type WriteGrammar } from '../api/writeGrammar.ts';
 /** Settings of a project that give it another default branch or address. */
 const MOVING = ['mainbranch', 'name', 'slug', 'full_name', 'workspace', 'owner'];
 
+/** An approval is a yes in the captain's name, and a commit's statuses say that a check passed. */
+const WORK =
+  /^(?:issues|pullrequests(?!\/[^/]+\/(?:approve|request-changes|statuses))|refs|downloads|pipelines|commit\/[^/]+\/comments)(?:\/|$)/;
+
 /** Bitbucket Cloud's writes that merge or move a branch, the quiet ones among them. */
 export const BITBUCKET_WRITES: WriteGrammar = {
+  isWork: ({ rest }) => WORK.test(named(rest).join('/')),
+
   merges({ rest }) {
     const [area, , act = ''] = named(rest);
     return area === 'pullrequests' && act.startsWith('merge');

@@ -39,7 +39,14 @@ test('no raw write merges, or moves the default branch, through any part of the 
     ['DELETE', `${part('branch-utils')}/branches`, { name: 'refs/heads/zw/task-1' }],
     ['POST', `${part('git')}/tags`, { name: 'v1' }],
   ];
-  await checkRawWrites(api, '', { refused, sent });
+  const captains: readonly RawWrite[] = [
+    ['PUT', OWN, { public: true }],
+    ['POST', `${OWN}/webhooks`, { url: 'x' }],
+    ['PUT', `${OWN}/permissions/users?name=eve&permission=REPO_ADMIN`],
+    ['POST', `${OWN}/pull-requests/1/approve`],
+    ['PUT', `${OWN}/pull-requests/1/participants/captain`, { status: 'APPROVED' }],
+  ];
+  await checkRawWrites(api, '', { refused, sent, captains });
   // What the grammar doesn't know is not the task's own, and waits for the captain.
   for (const path of [
     `${part('sync')}/synchronize`,

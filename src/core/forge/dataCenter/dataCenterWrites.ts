@@ -5,8 +5,14 @@ const MERGING: ReadonlySet<string> = new Set(['merge', 'auto-merge', 'rebase', '
 /** Settings of a project that give it another default branch or address. */
 const MOVING = ['defaultBranch', 'name', 'slug', 'project'];
 
+/** An approval is a yes in the captain's name. */
+const WORK =
+  /^(?:pull-requests(?!\/[^/]+\/(?:approve|participants|review))|branches|branch-utils|(?:git\/)?tags|browse|commits\/[^/]+\/comments|labels)(?:\/|$)/;
+
 /** A Data Center server's writes that merge or move a branch, the quiet ones among them. */
 export const DATA_CENTER_WRITES: WriteGrammar = {
+  isWork: ({ rest }) => WORK.test(named(rest).join('/')),
+
   merges({ rest }) {
     const path = named(rest);
     return path.includes('pull-requests') && path.some((segment) => MERGING.has(segment));

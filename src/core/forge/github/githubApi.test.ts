@@ -109,9 +109,22 @@ test('no raw write merges, or moves or deletes the default branch', async () => 
     ['DELETE', '/git/refs/heads/zw/task-1'],
     ['POST', '/merges', { base: 'zw/task-1', head: 'main' }],
     ['PATCH', '/pulls/1', { title: 'x' }],
-    ['PATCH', '', { description: 'x' }],
+    ['POST', '/pulls/1/reviews', { event: 'COMMENT', body: 'x' }],
   ];
-  await checkRawWrites(api, '/repos/acme/web', { refused, sent });
+  const captains: readonly RawWrite[] = [
+    ['PATCH', '', { description: 'x' }],
+    ['PATCH', '', { private: false }],
+    ['POST', '/transfer', { new_owner: 'x' }],
+    ['PUT', '/collaborators/eve'],
+    ['POST', '/keys', { key: 'x' }],
+    ['POST', '/hooks', { config: {} }],
+    ['DELETE', '/branches/main/protection'],
+    ['DELETE', '/rulesets/1'],
+    ['PUT', '/actions/secrets/KEY', { encrypted_value: 'x' }],
+    ['POST', '/statuses/abc', { state: 'success' }],
+    ['POST', '/pulls/1/reviews', { event: 'APPROVE' }],
+  ];
+  await checkRawWrites(api, '/repos/acme/web', { refused, sent, captains });
 });
 
 test('the next page is a path on the API, or none', () => {

@@ -130,9 +130,20 @@ test('no raw write merges, by words or by path, or moves the default branch', as
     ['POST', '/repository/commits/a/comments', { note: 'Nice' }],
     ['DELETE', '/repository/branches/zw%2Ftask-1'],
     ['POST', '/repository/tags', { tag_name: 'v1', ref: 'main' }],
-    ['PUT', '', { description: 'x' }],
   ];
-  await checkRawWrites(api, OWN, { refused, sent });
+  const captains: readonly RawWrite[] = [
+    ['PUT', '', { visibility: 'public' }],
+    ['POST', '/archive'],
+    ['POST', '/members', { user_id: 1 }],
+    ['POST', '/deploy_keys', { key: 'x' }],
+    ['POST', '/hooks', { url: 'x' }],
+    ['DELETE', '/protected_branches/main'],
+    ['POST', '/variables', { key: 'x' }],
+    ['POST', '/statuses/abc', { state: 'success' }],
+    ['POST', '/merge_requests/1/approve'],
+    ['POST', '/merge_requests/1/notes', { body: 'Fine.\n/approve' }],
+  ];
+  await checkRawWrites(api, OWN, { refused, sent, captains });
 });
 
 test("a crewmate reads GitLab's answer without a key in it", async (t) => {

@@ -1,5 +1,5 @@
 import { branchIn, valuesOf, type WriteGrammar } from '../api/writeGrammar.ts';
-import { mergesByWords } from './quickActions.ts';
+import { approvesByWords, mergesByWords } from './quickActions.ts';
 
 /** Fields in which GitLab looks for commands. */
 const SPOKEN = ['body', 'note', 'description'];
@@ -8,8 +8,20 @@ const STILL = new Set(['tags', 'merged_branches']);
 /** Settings of a project that give it another default branch or address, or have one filled from elsewhere. */
 const MOVING = /^(?:default_branch|path|import_url|mirror.*)$/i;
 
+/** A commit's statuses are none of it: whoever sets one says that a check passed. */
+const WORK =
+  /^(?:issues|merge_requests|labels|milestones|releases|uploads|pipeline|pipelines|repository\/(?:branches|files|tags|merged_branches|commits(?:$|\/[^/]+\/(?:comments|discussions|cherry_pick|revert)))|jobs\/[^/]+\/(?:retry|play|cancel))(?:\/|$)/;
+
 /** GitLab's writes that merge or move a branch, the quiet ones among them. */
 export const GITLAB_WRITES: WriteGrammar = {
+  isWork(write) {
+    const [area = '', , act = ''] = write.rest.map(named);
+    const approves =
+      (area === 'merge_requests' && /^(?:un)?approv/.test(act)) ||
+      SPOKEN.flatMap((field) => valuesOf(write, field)).some(approvesByWords);
+    return WORK.test(write.rest.map(named).join('/')) && !approves;
+  },
+
   merges(write) {
     const [area, , act] = write.rest.map(named);
     if (area === 'merge_trains') return true;

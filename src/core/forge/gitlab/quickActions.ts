@@ -11,6 +11,11 @@ export function withoutQuickActions(words: string): string {
   return words.replace(COMMAND, '$1\\/');
 }
 
+/** An approval counts as given by whoever is signed in. */
+export function approvesByWords(words: unknown): boolean {
+  return typeof words === 'string' && /^[ \t]*\/(?:un)?approve(?:\s|$)/im.test(words);
+}
+
 export function mergesByWords(words: unknown): boolean {
   return typeof words === 'string' && MERGING.test(words);
 }

@@ -102,6 +102,15 @@ export class ForgeSignIns {
     }
   };
 
+  /** How git signs in to a host now: by a name that some hosts look at, and the token. */
+  readonly gitSignIn = async (
+    host: string,
+  ): Promise<{ readonly user: string; readonly token: string } | undefined> => {
+    const token = await this.token(host);
+    const { gitUser, login } = this.#options.store.read(hostNameOf(host)) ?? {};
+    return token === undefined ? undefined : { user: gitUser ?? login ?? TOKEN_USER, token };
+  };
+
   /** The host refused the token of a request. */
   readonly rejected = (host: string): void => this.#kept.rejected(hostNameOf(host));
 

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { promisify } from 'node:util';
+import { GitHub } from '../../../../test/standins/github/github.ts';
+import { testFolder } from '../../../../test/standins/testCore.ts';
+import { hostEnv, withTaskShell } from '../../processes/hostEnv.ts';
+import { GitDoors } from './gitDoors.ts';
+import { readPushCommands } from './pushCommands.ts';
+
+async function world(t: TestContext) {
+  const github = await GitHub.start(t);
+  const token = github.account('captain');
+  const web = github.make('acme/web', { private: true, members: { captain: 'write' } });
+  const folder = testFolder(t);
+  const doors = new GitDoors({
+    settingsFolder: join(folder, 'crew-git'),
+    now: Date.now,
+    signIns: {
+      addressOf: (host) => host,
+      gitHosts: () => ['github.com'],
+      gitSignIn: async (host) => (host === 'github.com' ? { user: 'captain', token } : undefined),
+    },
+  });
+  t.after(() => doors.close());
+  const shell = async (task: string, project: Parameters<GitDoors['shellOf']>[1]) => {
+    const env = {
+      ...withTaskShell(hostEnv(), await doors.shellOf(task, project)),
+      GIT_AUTHOR_NAME: 'a',
+      GIT_AUTHOR_EMAIL: 'a@b',
+    };
+    return async (command: string, cwd = folder) => {
+      const options = { cwd, env: { ...env, GIT_COMMITTER_NAME: 'a', GIT_COMMITTER_EMAIL: 'a@b' } };
+      const run = promisify(execFile)('bash', ['-c', command], options);
+      const {
+        stdout,
+        stderr,
+        code = 0,
+      } = (await run.catch((error: { stdout: string; stderr: string; code: number }) => error)) as {
+        stdout: string;
+        stderr: string;
+        code?: number;
+      };
+      return { code, said: `${stdout}${stderr}` };
+    };
+  };
+  return { github, web, folder, doors, shell, token };
+}
+
+test("a crewmate's git pushes its branch, and never the default one", async (t) => {
+  const { github, folder, doors, shell, token } = await world(t);
+  github.make('acme/other', { private: true, members: { captain: 'write' } });
+  const run = await shell('T1', {
+    origin: 'https://github.com/acme/web.git',
+    defaultBranch: async () => 'main',
+  });
+  const cloned = await run('git clone -q https://github.com/acme/web.git copy');
+  assert.equal(cloned.code, 0, cloned.said);
+  const copy = join(folder, 'copy');
+  const commit = 'echo more >> notes && git add notes && git commit -qm more';
+  const pushed = await run(`${commit} && git push -q origin HEAD:refs/heads/work`, copy);
+  assert.equal(pushed.code, 0, pushed.said);
+  for (const push of [
+    'git push --force origin HEAD:main',
+    'git push origin HEAD:other HEAD:main',
+    'git push origin :main',
+    'git push git@github.com:acme/web.git HEAD:main',
+    'git push ssh://git@github.com/acme/web.git HEAD:main',
+  ]) {
+    const { code, said } = await run(push, copy);
+    assert.notEqual(code, 0, push);
+    assert.match(said, /the default branch moves by the merge card alone/, push);
+  }
+  const elsewhere = await run('git push https://github.com/acme/other.git HEAD:work', copy);
+  assert.match(elsewhere.said, /does not write to github\.com\/acme\/other/);
+  // No token stands anywhere that a shell reaches, nor the way that git takes.
+  const asked = await run('printf "protocol=https\\nhost=github.com\\n\\n" | git credential fill; env', copy);
+  assert.ok(!asked.said.includes(token));
+  const merged = await run(
+    'git fetch -q origin && git merge -q --no-ff -m x origin/work; git log --format=%B; git remote -v',
+    copy,
+  );
+  assert.doesNotMatch(merged.said, /127\.0\.0\.1/);
+  doors.withdraw('T1');
+  assert.notEqual((await run('git fetch origin', copy)).code, 0);
+});
+
+test("a crewmate commits and merges nothing in the captain's own folder", async (t) => {
+  const { folder, shell } = await world(t);
+  const own = join(folder, 'own');
+  mkdirSync(own);
+  const make = await shell('T0', { origin: null });
+  await make('git init -q -b main && echo a > a && git add a && git commit -qm a && git branch side', own);
+  await make('git worktree add -q ../work -b work', own);
+  const run = await shell('T1', { origin: null, folder: own });
+  writeFileSync(join(own, 'b'), 'b');
+  for (const change of ['git add b && git commit -qm b --no-verify', 'git merge -q --no-ff side']) {
+    assert.notEqual((await run(change, own)).code, 0, change);
+  }
+  assert.notEqual((await run(`git -C ${own} commit -qam b --allow-empty`)).code, 0);
+  const work = join(folder, 'work');
+  assert.equal((await run('echo c > c && git add c && git commit -qm c && git merge -q side', work)).code, 0);
+  assert.equal((await run('git log --format=%s main', own)).said.trim(), 'a');
+});
+
+test('what a push moves is read before its pack, and nothing else passes for a push', () => {
+  const line = (text: string) => `${(text.length + 4).toString(16).padStart(4, '0')}${text}`;
+  const [zero, one] = ['0'.repeat(40), '1'.repeat(40)];
+  const command = `${line(`${zero} ${one} refs/heads/a\0 report-status push-options`)}0000`;
+  const whole = `${command}${line('merge_request.create')}0000PACK`;
+  assert.deepEqual(readPushCommands(Buffer.from(whole)), {
+    refs: ['refs/heads/a'],
+    capabilities: ['report-status', 'push-options'],
+    options: ['merge_request.create'],
+  });
+  assert.equal(readPushCommands(Buffer.from(command)), undefined);
+  for (const other of [
+    `${line('push-cert\0 x')}0000`,
+    'PACK....',
+    `${line('a b refs/heads/a')}0000`,
+    '0001',
+  ]) {
+    assert.equal(readPushCommands(Buffer.from(other)), 'unreadable', other);
+  }
+});
