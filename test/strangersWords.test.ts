@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
-import { READER_CARD } from '../src/core/outside/approvalCard.ts';
 import { waitingCalls } from '../src/core/outside/heldCalls.ts';
+import { READER_CARD } from '../src/shared/cards/ids.ts';
 import { mergingHome } from './standins/mergingHome.ts';
 
 test('what strangers’ words ask for waits on one card, and leaves once at most', async (t) => {

@@ -174,7 +174,7 @@ export class MergeCardHome {
     const sent = { answers: [], notes: [], images: [], files: [], fileWords: '' };
     const click = { card, action, by: 'captain', sent, pressedLabel, pressedOffer } as const;
     const { alongside, afterwards } = mergeClick(this.#host, this.parts.held)(click);
-    cards.resolve(card, { actionId }, 'captain', alongside);
+    cards.resolve(cards.get(cardId) ?? card, { actionId }, 'captain', alongside);
     await afterwards?.();
   }
 }

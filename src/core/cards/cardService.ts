@@ -264,9 +264,10 @@ export class CardService {
     const { id, taskId, title } = card;
     const { actionId } = choice;
     const chosen = chosenBy(actionId, by === 'captain' ? 'captain' : 'frame');
-    const label = this.shown(id)?.actions.find((action) => action.id === actionId)?.label ?? actionId;
+    const pressed = this.shown(id)?.actions.find((action) => action.id === actionId);
+    const { label = actionId } = pressed ?? {};
     let closesTask = false;
-    this.#stack.leave(card, chosen, () => {
+    const record = () => {
       const { id: observation } = this.#stack.evidence.noteChoice(card, by, choice);
       if (taskId !== undefined) {
         const data = { action: actionId, observation };
@@ -284,7 +285,8 @@ export class CardService {
       if (by === 'captain') this.#host.captainResponded?.(card, 'choice');
       // Whatever the choice says to its crewmate lies on the lane by now, which the close empties.
       closesTask = this.#host.closeAnsweredTask(card, actionId, by);
-    });
+    };
+    this.#stack.leave(card, chosen, record, pressed);
     return closesTask;
   }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { z } from 'zod';
+import type { CardAction } from '../../shared/cards/actions.ts';
 import { type Card, cardSchema } from '../../shared/cards/card.ts';
 import { compareStack } from '../../shared/cards/stack.ts';
 import type { CardMessage, CardRevisionLinks, CardThread } from '../../shared/cards/thread.ts';
@@ -161,11 +162,12 @@ export class CardStack {
 
   /**
    * Takes a card off the stack, with what was chosen or why it closed, together with what it records. It is kept as the
-   * captain saw it: a version that was still held back goes with it.
+   * captain saw it: a version that was still held back goes with it, and so do the words of the button that they pressed.
    */
-  leave(card: Card, chosen: string | undefined, record: () => void): void {
+  leave(card: Card, chosen: string | undefined, record: () => void, pressed?: CardAction): void {
     this.#write(card.id, () => {
-      if (this.stage.holds(card.id)) this.#host.cardStore.upsert(this.stage.shown(card));
+      const kept = pressed ? withPressed(this.stage.shown(card), pressed) : this.stage.shown(card);
+      if (kept !== card) this.#host.cardStore.upsert(kept);
       this.#host.cardStore.resolve(card.id, chosen);
       record();
       this.forget(card.id);
@@ -341,4 +343,14 @@ interface ReleaseOptions extends Omit<PutOptions, 'held'> {
 function updated(card: Card, update: string): Card {
   const { minimized: _, ...shown } = card;
   return { ...shown, currentUpdateId: update, currentUpdateSeen: false };
+}
+
+/** The card with the words that stood on the pressed button, which may follow what the card is about. */
+function withPressed(card: Card, { id, label, labelSaid }: CardAction): Card {
+  const isOther = (action: CardAction) => action.id === id && action.label !== label;
+  if (!card.actions.some(isOther)) return card;
+  return {
+    ...card,
+    actions: card.actions.map((action) => (isOther(action) ? { ...action, label, labelSaid } : action)),
+  };
 }

@@ -1,3 +1,4 @@
+import { READER_CARD } from '../../shared/cards/ids.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { hookAttribute, hookClass } from '../../shared/codeNames.ts';
 import { englishOf, type Said, said, saidMark } from '../../shared/i18n/said.ts';
@@ -5,9 +6,6 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import type { ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HeldCall } from './heldCalls.ts';
-
-/** How the ids of these cards begin; the rest is the task's id. */
-export const READER_CARD = 'card-outside-asks-';
 
 /** The question by which an ask's row is answered. */
 export function allowFieldOf(askId: string): string {

@@ -58,6 +58,15 @@ test('a row whose filing was cut off is answered again, and its work is filed on
   assert.equal(new Set(wakes.map(({ once }) => once)).size, 1);
 });
 
+test('two rows from one issue are two tasks', async () => {
+  const { tasks, rows, kept } = rowsHome();
+  const next = holdCall(tasks.service, 'r', { ...ROW, title: 'The lamp hums' }) as HeldOf<'build'>;
+  await rows.answer('r', kept, 'later');
+  await rows.answer('r', next, 'later');
+  const filed = tasks.service.list().flatMap(({ shape, title }) => (shape?.issue ? title : []));
+  assert.deepEqual(filed.sort(), [ROW.title, next.title]);
+});
+
 test('a row that can not be filed says so', async () => {
   const { rows, kept, outcome, state, told } = rowsHome();
   state.refuses = true;

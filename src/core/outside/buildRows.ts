@@ -105,16 +105,16 @@ export class BuildRows {
     });
   }
 
-  /** The open work on the row's issue that the app filed. */
-  #filedFor({ issueUrl }: HeldOf<'build'>): TaskRecord | undefined {
+  /** The open work that the app filed for this very row: an issue can have several. */
+  #filedFor({ id }: HeldOf<'build'>): TaskRecord | undefined {
     return this.#host.tasks
       .listLive()
-      .find(({ shape }) => shape?.kind_source === FROM_ISSUE && shape.issue?.url === issueUrl);
+      .find(({ shape }) => shape?.kind_source === FROM_ISSUE && shape.issue?.row === id);
   }
 
   #file(
     reader: TaskRecord,
-    { title, goal, why, issue, issueUrl, start }: HeldOf<'build'>,
+    { id: row, title, goal, why, issue, issueUrl, start }: HeldOf<'build'>,
   ): Promise<TaskRecord> {
     const words = `${title}\n\n${goal}\n\nWhy: ${why}`;
     const lead = start === 'plan' ? PLAN : REPRODUCE;
@@ -127,7 +127,7 @@ export class BuildRows {
         kind: start,
         kind_source: FROM_ISSUE,
         deliverable: 'answer',
-        issue: { number: issue, url: issueUrl },
+        issue: { number: issue, url: issueUrl, row },
         ...(start === 'reproduce' && { result_schema: REPRODUCED }),
       },
     });

@@ -1,5 +1,5 @@
+import { READER_CARD } from '../../shared/cards/ids.ts';
 import type { CardActions } from '../cards/cardActions.ts';
-import { READER_CARD } from './approvalCard.ts';
 import type { WriteAskSends } from './writeAskSends.ts';
 
 export interface StartedOutside {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -78,6 +79,7 @@ export function createSettling(ground: SettlingGround, later: () => SettlingAwai
     namingRule: ground.namingRule,
     mediaDir: (taskId) => crewmateCardPicturesDir(paths, taskId),
     now: ticker.now,
+    pause: (ms) => sleep(ms, undefined, { ref: false }),
     get settles() {
       return settles;
     },

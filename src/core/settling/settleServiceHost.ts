@@ -35,4 +35,6 @@ export interface SettleServiceHost extends SettlingMembers {
   /** Where the pictures of a task's story are kept. */
   readonly mediaDir: (taskId: string) => string;
   readonly now: () => number;
+  /** Settles after so many milliseconds. */
+  readonly pause: (ms: number) => Promise<unknown>;
 }

@@ -6,6 +6,9 @@ export const STEERWRIGHT_CARD_PREFIX = 'card-zw-';
 /** How the ids of the cards begin that offer to keep a correction; the rest is the correction's own. */
 export const CORRECTION_CARD = 'card-correction-';
 
+/** Those that ask for what a reader of strangers' words would send or have done; the rest is the task's id. */
+export const READER_CARD = 'card-outside-asks-';
+
 const KEBAB_CASE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
 /** Who raised a card, read off its id. */

@@ -88,7 +88,28 @@ export class TagChecks {
   }
 
   async #run(projectId: string, taskIds: readonly string[], check: RunningCheck): Promise<void> {
-    const { decisions, tasks, changed, tell } = this.#options;
+    const { tasks, changed, tell } = this.#options;
+    let checked: number | undefined;
+    try {
+      checked = await this.#judge(projectId, taskIds, check);
+    } catch (error) {
+      console.error(
+        `[decisions] The tasks of project ${projectId} could not all be checked for tags:`,
+        error,
+      );
+    }
+    this.#running.delete(projectId);
+    if (checked !== undefined) {
+      this.#checked.set(projectId, checked);
+      const project = tasks.projects.get(projectId)?.name ?? '';
+      tell(feedTagCheckFinished({ project, count: checked }));
+    }
+    changed(this.view(projectId));
+  }
+
+  /** Answers how many tasks have other tags now. */
+  async #judge(projectId: string, taskIds: readonly string[], check: RunningCheck): Promise<number> {
+    const { decisions, tasks, changed } = this.#options;
     const { signal } = check.stop;
     let checked = 0;
     for (const taskId of taskIds) {
@@ -101,11 +122,7 @@ export class TagChecks {
       check.done += 1;
       changed(this.view(projectId));
     }
-    this.#running.delete(projectId);
-    this.#checked.set(projectId, checked);
-    const project = tasks.projects.get(projectId)?.name ?? '';
-    tell(feedTagCheckFinished({ project, count: checked }));
-    changed(this.view(projectId));
+    return checked;
   }
 
   #reached(projectId: string, reach: TagCheckReach): readonly string[] {

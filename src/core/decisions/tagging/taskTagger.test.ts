@@ -166,3 +166,29 @@ test('a check judges the older tasks within its reach, and can be stopped', asyn
   await checks.stop();
   assert.equal(checks.view(projectId).checked, 0);
 });
+
+test('a write that fails ends neither the tagging of new tasks nor a later check', async (t) => {
+  const { tasks, projectId, options, tagger, file, tags } = tagging();
+  t.mock.method(console, 'error', () => {});
+  const judge = t.mock.method(tasks.service.tags, 'judge', () => {
+    throw new Error('database or disk is full');
+  });
+  tagger.wake();
+  file('t1');
+  tagger.wake();
+  await tagger.idle();
+  const checks = new TagChecks({ ...options, changed: () => {}, tell: () => {} });
+  const check = async () => {
+    checks.change({ op: 'start', projectId, reach: 'open' });
+    for (let turn = 0; turn < 20; turn += 1) await new Promise(setImmediate);
+    return checks.view(projectId).running;
+  };
+  assert.equal(await check(), undefined);
+  judge.mock.restore();
+  file('t2');
+  tagger.wake();
+  await tagger.idle();
+  assert.deepEqual([tags('t1'), tags('t2')], [['bug decision'], ['bug decision']]);
+  assert.equal(await check(), undefined);
+  assert.equal(checks.view(projectId).checked, 2);
+});

@@ -70,22 +70,28 @@ export class TaskTagger {
     await this.#running;
   }
 
+  /** A write that fails ends only this look: the next wake begins another. */
   async #run(): Promise<void> {
-    const { tasks } = this.#options;
-    while (this.#woken) {
-      this.#woken = false;
-      const task = this.#owed()
-        .filter((id) => !this.#failed.has(id))
-        .map((id) => tasks.get(id))
-        .find((one) => one !== undefined);
-      if (task === undefined) {
-        this.#moveMark();
-        continue;
+    try {
+      while (this.#woken) {
+        this.#woken = false;
+        const task = this.#nextOwed();
+        if (task === undefined) this.#moveMark();
+        else await this.#judge(task);
+        this.#woken ||= task !== undefined && !this.#stopped;
       }
-      await this.#judge(task);
-      this.#woken = !this.#stopped;
+    } catch (error) {
+      console.error('[decisions] New tasks could not be tagged:', error);
+    } finally {
+      this.#isRunning = false;
     }
-    this.#isRunning = false;
+  }
+
+  #nextOwed(): TaskRecord | undefined {
+    return this.#owed()
+      .filter((id) => !this.#failed.has(id))
+      .map((id) => this.#options.tasks.get(id))
+      .find((one) => one !== undefined);
   }
 
   async #judge(task: TaskRecord): Promise<void> {

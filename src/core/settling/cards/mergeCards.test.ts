@@ -471,4 +471,6 @@ test('work that stays on this computer lands by the same card, at the version th
   await home.ends();
   await home.press(CARD);
   assert.deepEqual(home.settled, ['keeps land v2', 'land v2']);
+  const [{ action } = {}] = home.cards.captainResolutionsSince(0, 1);
+  assert.equal(action?.label, 'Merge into the project', 'later readers are told what was pressed');
 });

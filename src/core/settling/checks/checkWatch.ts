@@ -2,6 +2,8 @@ import type { ChangeCheck } from '../../../shared/records/changeChecks.ts';
 import type { CiWatch } from '../../../shared/records/taskDelivery.ts';
 
 const MINUTE_MS = 60_000;
+/** A look is due with the clock's tick of that minute, which comes a moment earlier or later than the last one did. */
+const TICK_SLACK_MS = 10_000;
 
 /** How long the app looks at running checks for a crewmate. */
 export const CHECK_WATCH_BOUND_MS = 120 * MINUTE_MS;
@@ -49,13 +51,15 @@ export type WatchedReading =
 
 /** The watch on a version: the one that stands there already goes on as it is. */
 export function armWatch(previous: CiWatch | undefined, head: string, now: number): CiWatch {
-  return previous?.head === head ? previous : { head, since: now, nextAt: now + MINUTE_MS, tries: 0 };
+  return previous?.head === head
+    ? previous
+    : { head, since: now, nextAt: now + MINUTE_MS - TICK_SLACK_MS, tries: 0 };
 }
 
 /** The same watch after one more read that left it standing. */
 export function watchOn(watch: CiWatch, now: number): CiWatch {
   const spacing = now - watch.since < EAGER_MS ? MINUTE_MS : 2 * MINUTE_MS;
-  return { ...watch, tries: (watch.tries ?? 0) + 1, nextAt: now + spacing };
+  return { ...watch, tries: (watch.tries ?? 0) + 1, nextAt: now + spacing - TICK_SLACK_MS };
 }
 
 export function sameWatch(one: CiWatch | undefined, other: CiWatch | undefined): boolean {

@@ -58,6 +58,10 @@ function watched() {
       tasks.service.starts.claimForDispatch(id);
       tasks.service.delivery.recordCheckFacts(id, { headSha: HEAD, ...facts });
     },
+    async at(now: number) {
+      tasks.now = now;
+      await watcher.pass(now);
+    },
     async minutes(until: number) {
       while (tasks.now < until * MINUTE_MS) {
         tasks.now += MINUTE_MS;
@@ -221,4 +225,11 @@ test("one task's failure leaves the others' checks read, and a spent allowance w
     reads.filter((read) => !read.startsWith('fine')),
     ['spent 4'],
   );
+});
+
+test('running checks are read at every tick, though no two come exactly a minute apart', async () => {
+  const home = watched();
+  home.start('t1');
+  for (const now of [60_030, 120_010, 180_025, 240_000]) await home.at(now);
+  assert.equal(home.reads.length, 4);
 });

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TestCards } from '../../../../test/standins/testCards.ts';
 import type { CardAction } from '../../../shared/cards/actions.ts';
+import type { Card } from '../../../shared/cards/card.ts';
+import { READER_CARD } from '../../../shared/cards/ids.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { CrewEnding } from '../../crew/ending/taskEnding.ts';
@@ -49,6 +51,7 @@ class Settled {
       tasks,
       cards,
       jobs: { killForOwner: () => [] },
+      commands: { withdraw: () => {} },
       sessions: { letGo: async (taskId: string) => void this.stopped.push(taskId) },
       begun: async () => {},
       leftRunning: { sweep: async () => {} },
@@ -127,13 +130,13 @@ class Settled {
     });
   }
 
-  ask(
-    taskId: string,
-    title: string,
-    actions: readonly CardAction[],
-    author: 'crewmate' | 'steerwright' = 'steerwright',
-  ) {
-    const id = author === 'crewmate' ? `card-${taskId}-1` : `card-zw-${taskId}`;
+  ask(taskId: string, title: string, actions: readonly CardAction[], author: Card['author'] = 'steerwright') {
+    const ids = {
+      crewmate: `card-${taskId}-1`,
+      host: READER_CARD + taskId,
+      steerwright: `card-zw-${taskId}`,
+    };
+    const id = ids[author];
     this.#cards.emit({ id, taskId, title, author, actions: [...actions] });
   }
 
@@ -184,6 +187,12 @@ test('a close as done reads what its reason says, and a refused one stops nothin
       (id) => home.ask(id, 'Which port?', CHOICE),
       finished,
       /its card "Which port\?" still asks the captain/,
+    ],
+    [
+      'proposes',
+      (id) => home.ask(id, 'Work on two issues?', CHOICE, 'host'),
+      { why: 'answered' },
+      /its card "Work on two issues\?" still asks the captain/,
     ],
     [
       'whole',

@@ -30,10 +30,24 @@ type Host = ConstructorParameters<typeof OutsideMerges>[0] &
   VerdictHost &
   Pick<
     SettleServiceHost,
-    'batches' | 'changes' | 'checks' | 'crew' | 'exclusion' | 'inbox' | 'namingRule' | 'repoOf' | 'stories'
+    | 'batches'
+    | 'changes'
+    | 'checks'
+    | 'crew'
+    | 'exclusion'
+    | 'inbox'
+    | 'namingRule'
+    | 'pause'
+    | 'repoOf'
+    | 'stories'
   >;
 
 const ATTEMPTS = 3;
+/**
+ * The pauses before each look at whether a refused change conflicts. After every merge a host works that out anew for all
+ * changes, and says until then that it doesn't know.
+ */
+const READY_AFTER_MS = [0, 1_000, 2_000, 3_000, 4_000];
 /** What the captain reads while checks hold a merge. */
 export const MERGE_CHECKS_HOLD_REASON = 'not every check of this version has passed';
 
@@ -370,8 +384,12 @@ export class ChangeMerge implements ChangeMerges {
   async #conflicts(located: MergedChange, guard: MergeGuard | undefined): Promise<boolean> {
     const number = this.#numberOf(located, guard);
     if (number === undefined) return false;
-    const pull = await located.forge.pull(number).catch(() => undefined);
-    return pull?.readiness === 'conflict';
+    for (const wait of READY_AFTER_MS) {
+      await this.#host.pause(wait);
+      const pull = await located.forge.pull(number).catch(() => undefined);
+      if (pull?.readiness !== 'computing') return pull?.readiness === 'conflict';
+    }
+    return false;
   }
 
   #numberOf({ task, reviewed }: MergedChange, guard: MergeGuard | undefined): number | undefined {

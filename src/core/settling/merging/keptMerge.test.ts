@@ -191,3 +191,25 @@ test('news of a task whose merge waits for an answer never holds the app up whil
   claim?.release();
   assert.ok(writes < 5, `${writes} writes`);
 });
+
+test('a conflict is told to its crewmate at once, though the host is still working out whether there is one', async (t) => {
+  const home = await mergingHome(t);
+  const { github, services, web } = home;
+  const [one, other] = [
+    await home.delivers('one', { a: 'one' }),
+    await home.delivers('other', { a: 'other' }),
+  ];
+  for (const { head } of [one, other]) web.check(head, { name: 'test', conclusion: 'success' });
+  await services.cardActions.act(offerMerge(services, 'one', one.head), 'merge');
+  await home.home.until(() => services.tasks.get('one')?.status === 'done');
+  const unknown = (looks: number) =>
+    github.meet(new RegExp(`^GET .*/pulls/${other.number}$`), (carryOut) => {
+      const answer = carryOut();
+      if (looks > 1) unknown(looks - 1);
+      return { status: 200, body: { ...Object(answer.body), mergeable: null, mergeable_state: 'unknown' } };
+    });
+  unknown(4);
+  await services.cardActions.act(offerMerge(services, 'other', other.head), 'merge');
+  await atRest(home, 'other');
+  assert.equal(services.tasks.get('other')?.delivery?.mergeAuthorization?.waiting?.on, 'conflict');
+});
