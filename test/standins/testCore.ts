@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { HostCapabilities } from '../../src/core/host.ts';
-import { type Core, type CoreOptions, startCore } from '../../src/core/index.ts';
+import type { Core, CoreOptions } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
 import { keepRequestsHere } from './outsideFetch.ts';
 import { PATIENCE_MS } from './patience.ts';
@@ -37,6 +37,8 @@ export async function testCore(
   host?: HostCapabilities,
   options?: CoreOptions,
 ): Promise<Core> {
+  // Most tests take only a folder from here, and are spared the whole core.
+  const { startCore } = await import('../../src/core/index.ts');
   const core = await startCore(host ?? testHost(testFolder(t)), options);
   t.after(() => core.dispose());
   return core;
