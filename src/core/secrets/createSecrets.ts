@@ -78,10 +78,10 @@ export function createSecrets(ground: SecretsGround) {
   const asks = new SecretAsks({
     ...{ owner, tasks, hostCards, unlock },
     file: join(dir, SECRET_ASKS_FILE),
-    tell: (asker, ended) => {
+    tell: (asker, ended, once) => {
       const wake = {
         facts: { kind: 'secret-ask-ended', ...ended },
-        once: `secret-ask:${ended.ask}:${now()}`,
+        once: `secret-ask:${once}`,
       } as const;
       if (asker === undefined) inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent');
       else tell(asker, wake);
@@ -90,11 +90,8 @@ export function createSecrets(ground: SecretsGround) {
   const brings = new SecretBrings({
     ...{ owner, uses, tasks, hostCards, agentPrograms, copies, now, unlock },
     environment: hostEnv,
-    tell: (task, ended) =>
-      tell(task, {
-        facts: { kind: 'secret-bring-ended', ...ended },
-        once: `secret-bring:${ended.bring}:${now()}`,
-      }),
+    tell: (task, ended, once) =>
+      tell(task, { facts: { kind: 'secret-bring-ended', ...ended }, once: `secret-bring:${once}` }),
   });
   const approvers = new SecretApprovers({ owner, hostCards, pairedDevices: () => [], now });
   const recovery = new SecretRecovery({

@@ -86,3 +86,62 @@ test("a task's uses end with it", async (t) => {
   assert.equal(home.core.services.cards.snapshot().length, 0);
   assert.equal((await inject(counting(home, ref, 'later'))).state, 'unavailable');
 });
+
+/** What a task was told of its secrets, in order. */
+const toldOf = ({ core }: Home) =>
+  core.services.inbox
+    .allFor('T1')
+    .map((row) => JSON.stringify(row))
+    .filter((words) => words.includes('secret-use-ended'));
+
+test('a crewmate hears each end once, and nothing of what it took back itself', async (t) => {
+  const home = await startHome(t);
+  const { ref } = await savedSecret(home);
+  const { inject, cancel } = home.core.services.secretsFor('T1');
+  const use = { reason: 'x', env: { TOKEN: ref }, cwd: home.folder };
+  await inject({ ...use, id: 'withdrawn', argv: ['/bin/true'] });
+  assert.equal((await cancel('withdrawn'))?.state, 'cancelled');
+  const running = await inject({ ...use, id: 'running', argv: ['sleep', '0.5'] });
+  await press(home, 'card-secrets-use-', /Allow once/);
+  const { owner } = home.core.services.secrets;
+  await until(() => owner.current?.requests.status(running.request)?.state === 'executing');
+  // It is too late to take it back, so its end is news.
+  assert.equal((await cancel('running'))?.state, 'executing');
+  await until(() => owner.current?.requests.settled(running.request));
+  assert.equal(toldOf(home).length, 1);
+  await inject({ ...use, id: 'waits', argv: ['/bin/true'] });
+  const later = await home.again();
+  assert.equal(later.core.services.cards.snapshot().length, 0);
+  await later.core.dispatch('amx:secrets:view', []);
+  await until(() => toldOf(later).length === 2);
+  const last = await later.again();
+  await last.core.dispatch('amx:secrets:view', []);
+  assert.equal(toldOf(last).length, 2);
+  assert.match(toldOf(last).join(), /running.*waits/);
+});
+
+test('a copied value leaves the clipboard after a minute, and with the app', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const clipboard = { concealed: false, held: '', write: (_: Uint8Array) => true, clear: () => {} };
+  clipboard.write = (value) => {
+    clipboard.held = Buffer.from(value).toString();
+    return true;
+  };
+  clipboard.clear = () => {
+    clipboard.held = '';
+  };
+  const home = await startHome(t, { secretClipboard: clipboard });
+  const { ref, version, revision } = await savedSecret(home);
+  const copy = () => home.core.dispatch('amx:secrets:action', [{ kind: 'copy', ref, version, revision }]);
+  home.person.answers.push(false);
+  await copy();
+  assert.equal(clipboard.held, '');
+  await copy();
+  assert.match(clipboard.held, /staple/);
+  t.mock.timers.tick(61_000);
+  assert.equal(clipboard.held, '');
+  await copy();
+  assert.match(clipboard.held, /staple/);
+  await home.core.dispose();
+  assert.equal(clipboard.held, '');
+});

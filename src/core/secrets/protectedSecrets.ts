@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync, statSync } from 'node:fs';
 import { userInfo } from 'node:os';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { excerpt } from '../../shared/common/cutText.ts';
 import {
   RULE_NOTE_MAX_CHARS,
@@ -322,6 +322,7 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
     const secrets = this.#namedBy(injection.env);
     if (!secrets) return 'unavailable';
     const { argv, cwd, env, reason } = injection;
+    if (!isAbsolute(cwd) || !isFolder(cwd)) return 'unavailable';
     const checked = await this.#check(argv, cwd, request);
     if (!checked) return 'unavailable';
     const operation = digestOf({ argv, cwd, env, contents: checked.contents });
@@ -503,6 +504,10 @@ async function makeRoot(home: SecretHome): Promise<RootKeys | 'locked' | 'unavai
 
 function hasRecords(dir: string): boolean {
   return existsSync(dir) && (hasValues(dir) || hasDecisions(dir) || hasHistory(dir));
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }
 
 function identityOf({ ref, version, revision }: SecretEntry): string {

@@ -28,6 +28,8 @@ const savedAskSchema = z.object({
   /** The task; absent for the steerwright. */
   asker: z.string().optional(),
   id: z.string(),
+  /** Names this one ask, so that its end is told once, also over a kill. */
+  asked: z.string(),
   reason: z.string(),
   how: z.string().optional(),
   fields: z.array(
@@ -60,7 +62,7 @@ export interface SecretAsksHost {
   readonly file: string;
   /** Has the system ask the person to open its store. */
   readonly unlock: () => Promise<boolean>;
-  readonly tell: (asker: string | undefined, ended: SecretAskEnded) => void;
+  readonly tell: (asker: string | undefined, ended: SecretAskEnded, once: string) => void;
 }
 
 /** What agents ask the captain to save. They hear that it was saved, and never what. */
@@ -103,7 +105,14 @@ export class SecretAsks {
         ...(replaces !== undefined && { replaces }),
       };
     });
-    this.#wait({ ...(asker !== undefined && { asker }), id, reason, ...(how && { how }), fields });
+    this.#wait({
+      ...(asker !== undefined && { asker }),
+      id,
+      asked: randomUUID(),
+      reason,
+      ...(how && { how }),
+      fields,
+    });
     this.#save();
     return { ask: id, state: 'waiting' };
   }
@@ -200,8 +209,9 @@ export class SecretAsks {
   }
 
   #end(ask: WaitingAsk, ended: SecretAskEnded): void {
+    // A kill in between has the next start look at the ask again, and tell nobody twice.
+    this.#host.tell(ask.asker, ended, ask.asked);
     this.#forget(ask);
-    this.#host.tell(ask.asker, ended);
   }
 
   #forget(ask: WaitingAsk): void {

@@ -63,7 +63,7 @@ export interface SecretBringsHost {
   readonly now: () => number;
   /** Has the system ask the person to open its store. */
   readonly unlock: () => Promise<boolean>;
-  readonly tell: (task: string, ended: SecretBringEnded) => void;
+  readonly tell: (task: string, ended: SecretBringEnded, once: string) => void;
   readonly lifetimeMs?: number;
 }
 
@@ -142,11 +142,12 @@ export class SecretBrings {
   }
 
   /** The last run's request ended with it: nothing of it was written down. */
-  endedWithRun({ id, taskId }: Pick<Card, 'id' | 'taskId'>): void {
+  endedWithRun({ id, taskId, lifecycleId }: Pick<Card, 'id' | 'taskId' | 'lifecycleId'>): void {
     const task = taskId === undefined ? undefined : this.#host.tasks.get(taskId);
     if (!task || isClosedTask(task)) return;
     const bring = id.slice(`${SECRET_BRING_CARD}${taskId}-`.length);
-    this.#host.tell(task.id, { bring, state: 'withdrawn', why: 'the app started again. Ask once more' });
+    const ended = { bring, state: 'withdrawn', why: 'the app started again. Ask once more' } as const;
+    this.#host.tell(task.id, ended, lifecycleId ?? id);
   }
 
   cardOf(cardId: string): HostCard | undefined {
@@ -270,7 +271,7 @@ export class SecretBrings {
     this.#forget(waiting);
     const told = { bring: request.id, ...ended };
     this.#ended.set(keyOf(task, request.id), told);
-    this.#host.tell(task, told);
+    this.#host.tell(task, told, randomUUID());
   }
 
   #forget(waiting: WaitingBring): void {

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ChildEnvironment } from '../processes/hostEnv.ts';
+import { UseInvalidatedError } from './secretRequests.ts';
 
 export interface SecretRun {
   /** Whose program it is: it ends with that task. */
@@ -33,8 +34,8 @@ export async function runWithSecrets(agentPrograms: AgentPrograms, run: SecretRu
   const takes = run.outputBytes !== undefined;
   const child = start(run, { ...run.env, ...program.env });
   const exited = new Promise<number>((resolve, reject) => {
-    // The failure quotes the program's environment.
-    child.on('error', () => reject(new Error('The program could not be started.')));
+    // The failure quotes the program's environment. One that has no process never began.
+    child.on('error', () => child.pid === undefined && reject(new UseInvalidatedError()));
     child.on('exit', (code, signal) => resolve(code ?? SIGNALLED + (signal ? constants.signals[signal] : 0)));
   });
   exited.catch(() => {});
@@ -69,7 +70,7 @@ function start({ file, argv0, args, cwd, outputBytes }: SecretRun, env: ChildEnv
     });
   } catch {
     // The failure quotes the value that it refuses.
-    throw new Error('The program could not be started.');
+    throw new UseInvalidatedError();
   }
 }
 

@@ -13,7 +13,7 @@ import { SECRET_USE_CARD } from './useCard.ts';
 export interface StartedSecrets extends Pick<SecretsArea, 'secrets' | 'secretsFor' | 'secretsCatalog'> {
   readonly commandsServe: (part: CommandPart) => void;
   readonly cardActions: Pick<CardActions, 'serves'>;
-  readonly cards: { readonly snapshot: () => readonly Pick<Card, 'id' | 'taskId'>[] } & {
+  readonly cards: { readonly snapshot: () => readonly Pick<Card, 'id' | 'taskId' | 'lifecycleId'>[] } & {
     readonly hostCards: { readonly withdrawHostCard: (id: string, reason: string) => void };
   };
   readonly tasks: TaskService;
@@ -35,8 +35,8 @@ export function startSecrets(services: StartedSecrets): void {
   cardActions.serves(ENROLL_CARD, ({ id }) => approvers.cardOf(id.slice(ENROLL_CARD.length)));
   for (const card of cards.snapshot()) {
     if (!ENDED_WITH_THE_RUN.some((start) => card.id.startsWith(start))) continue;
-    cards.hostCards.withdrawHostCard(card.id, 'the app started again');
     if (card.id.startsWith(SECRET_BRING_CARD)) brings.endedWithRun(card);
+    cards.hostCards.withdrawHostCard(card.id, 'the app started again');
   }
   closing.defer(
     tasks.onChange((change) => {
