@@ -21,7 +21,6 @@ test('someone is here while a window is in front, unless the screen is locked or
   };
   const shell = new Shell({ startCore: async () => core, tell: () => {}, presence, now: () => now });
   const { someoneHere } = core.services;
-  assert.equal(someoneHere.readsOwn, false);
   await shell.start();
   const lock = (isLocked: boolean) => {
     locked = isLocked;
@@ -44,7 +43,7 @@ test('someone is here while a window is in front, unless the screen is locked or
   for (const [name, happen, here] of steps) {
     now += 1;
     happen();
-    assert.deepEqual([someoneHere.readsOwn, someoneHere.any], [true, here], name);
+    assert.deepEqual(someoneHere.any, here, name);
   }
 });
 

@@ -45,11 +45,6 @@ export const USER_DATA_FOLDERS = {
   zw: { release: 'steerwright-3000', dev: 'steerwright-3000-dev' },
 } as const satisfies Readonly<Record<Spelling, Readonly<Record<BuildFlavor, string>>>>;
 
-// Waits for its first caller.
-export const RELEASE_USER_DATA_FOLDER = USER_DATA_FOLDERS.amx.release;
-// Waits for its first caller.
-export const DEV_USER_DATA_FOLDER = USER_DATA_FOLDERS.amx.dev;
-
 /** Channels that every peer knows only under their first name. */
 const CHANNELS_KEPT_AS_THEY_ARE: readonly string[] = [
   'zw:steerwright:update',

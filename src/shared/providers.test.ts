@@ -11,7 +11,6 @@ import {
 import {
   isCustomApiProvider,
   isOfferedProvider,
-  isRetiredProvider,
   isSensedProvider,
   PROVIDER_CATALOG,
   providerServesRole,
@@ -40,8 +39,8 @@ test('a model has one name for sessions and one for allowances, and each leads t
   assert.equal(modelOfKey('nothing'), undefined);
 });
 
-test("a provider is offered, retired or the person's own", () => {
-  assert.ok(isOfferedProvider('kimi-coding') && !isOfferedProvider('cursor') && isRetiredProvider('cursor'));
+test("a provider is offered, or the person's own", () => {
+  assert.ok(isOfferedProvider('kimi-coding') && !isOfferedProvider('cursor'));
   assert.ok(!providerServesRole('cursor', 'steerwright') && providerServesRole('xai', 'steerwright'));
   for (const hostile of ['../../etc', '__proto__', 'constructor', '']) assert.ok(!isOfferedProvider(hostile));
   assert.ok(isCustomApiProvider('zw-custom-0123456789abcdef') && !isCustomApiProvider('zw-custom-../x'));

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
   frameServedInput,
-  isFramedInput,
   parseServedInput,
   SERVED_FRAME_MARK,
   type ServedSegmentInput,
@@ -60,6 +59,6 @@ test('a segment of a false origin is refused, and other texts are not framed', (
     `hello ${frameServedInput([captain]).text}`,
     '[[served thing]]\nx',
   ]) {
-    assert.equal(isFramedInput(text), false);
+    assert.equal(parseServedInput(text), undefined);
   }
 });

@@ -61,6 +61,7 @@ export function frameServedInput(inputs: readonly ServedSegmentInput[]): FramedI
 }
 
 /** The segments of a framed text in the order served; nothing for any other text. */
+// Waits for the reader of whole conversations.
 export function parseServedInput(text: string): readonly ServedSegment[] | undefined {
   const headers = [...text.matchAll(HEADER)];
   if (headers[0]?.index !== 0 || text.split(SERVED_FRAME_MARK).length !== headers.length + 1)
@@ -75,11 +76,6 @@ export function parseServedInput(text: string): readonly ServedSegment[] | undef
     return { kind, ...(origin !== undefined && { origin }), body: text.slice(start, end), start, end };
   });
   return segments.length === headers.length ? segments : undefined;
-}
-
-// Waits for its first caller.
-export function isFramedInput(text: string): boolean {
-  return parseServedInput(text) !== undefined;
 }
 
 export function segmentKindOf(origin: ServedOrigin): Exclude<ServedSegmentKind, 'context'> {

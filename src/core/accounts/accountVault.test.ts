@@ -63,7 +63,6 @@ test('each account has a store of its own, and its name, switches and place are 
   const of = () => served && [{ provider: 'xai', id: served, name: served, readsPictures: true }];
   vault.followServedLists({ of: () => of() || undefined });
   assert.deepEqual(vault.availableModels(), [], 'a model that the runtime does not know is not offered');
-  assert(vault.piCatalogIds(first.id).includes('grok-4.7'));
   served = undefined;
   assert(vault.availableModels().length > 0);
   assert.equal((await vault.resolveForQuota(first.id))?.apiKey, KEY, 'without the blanks around it');
@@ -319,10 +318,11 @@ test('an app that runs for days learns of new models', async (t) => {
   await catalogRefreshesSettled();
   isReady = true;
   await vault.refreshCatalogs();
-  assert(!vault.piCatalogIds(id).includes('grok-live'));
+  const isOffered = () => vault.availableModels().some((model) => model.id === 'grok-live');
+  assert(!isOffered());
   now += 86_400_000;
   await vault.refreshCatalogs();
-  assert(vault.piCatalogIds(id).includes('grok-live'));
+  assert(isOffered());
   await vault.close();
 
   rmSync(join(vault.folderOf(id) ?? '', 'catalog.json'));

@@ -62,13 +62,6 @@ export interface ResolvedProviderAuth {
   readonly usingOAuth: boolean;
 }
 
-/** An account whose credential no longer answers. */
-export interface DeadSignIn {
-  readonly accountId: string;
-  readonly providerId: string;
-  readonly label: string;
-}
-
 interface SignInUnderWay {
   readonly signIn: RunningSignIn;
   readonly result: Promise<AccountRecord>;
@@ -228,12 +221,6 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     }
   }
 
-  /** The runtimes made so far, for who asks what their models can take. */
-  // Waits for its first caller.
-  async piModelRuntimes(): Promise<readonly ModelRuntime[]> {
-    return [...(await this.#pi.runtimes()), ...(await this.#custom.runtimes())];
-  }
-
   availableModels(): readonly OfferedModel[] {
     return modelsOfAll(this.availableModelsByAccount());
   }
@@ -266,12 +253,6 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     return ids ? catalog.filter(({ id }) => ids.has(id)) : catalog;
   }
 
-  /** What the account's runtime lists before its provider's own list narrows it. */
-  // Waits for its first caller.
-  piCatalogIds(accountId: string): readonly string[] {
-    return (this.#catalogs.get(accountId)?.models ?? []).map(({ id }) => id);
-  }
-
   /** The credential for a read of the account's allowance; nothing for an account that is gone or signed out. */
   async resolveForQuota(accountId: string): Promise<ResolvedProviderAuth | undefined> {
     const account = this.get(accountId);
@@ -284,25 +265,6 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   /** Whether an Amazon Bedrock account's AWS profile can't be used now. */
   bedrockProfileUnavailable(accountId: string): boolean {
     return this.#pi.isProfileUnavailable(accountId);
-  }
-
-  /** The in-process accounts whose credential no longer answers. */
-  // Waits for its first caller.
-  async sweepLiveness(): Promise<readonly DeadSignIn[]> {
-    const accounts = this.list().filter(
-      (account) => this.backendFor(account) === this.#pi && this.cutOff(account.id) === undefined,
-    );
-    const found = await Promise.all(
-      accounts.map(async ({ id, providerId, label }) => {
-        try {
-          await this.resolveForQuota(id);
-          return [];
-        } catch {
-          return { accountId: id, providerId, label };
-        }
-      }),
-    );
-    return found.flat();
   }
 
   /**

@@ -77,7 +77,6 @@ test('a refused login is withheld at once, stays connected, and is so after a re
   assert.deepEqual([vault.availableModels(), vault.availableModelsByAccount()], [[], []]);
   const [view] = await vault.views();
   assert.deepEqual([view?.connected, view?.needsReauth, view?.reason], [true, undefined, 'refused']);
-  assert.deepEqual(await vault.sweepLiveness(), []);
   assert.deepEqual(await vault.renew(id, 'vendor_rejected'), { outcome: 'withheld' });
   assert.equal(world.renewals, 0);
 

@@ -245,7 +245,7 @@ test('a service that fails, or has lost the place of a rule, says so on the rule
     world.pass(2);
     await scheduler.settled();
   }
-  const failing = scheduler.lookingFails(id);
+  const failing = scheduler.rule(id)?.failing;
   assert.equal(failing?.since, since);
   assert.match(failing?.reason ?? '', /^GitHub answered 401 for \[redacted/);
   source.failure = undefined;
@@ -253,7 +253,7 @@ test('a service that fails, or has lost the place of a rule, says so on the rule
   source.happened.push('01 in the gap');
   world.pass(2);
   await scheduler.settled();
-  assert.deepEqual([scheduler.lookingFails(id), world.served()], [undefined, []]);
+  assert.deepEqual([scheduler.rule(id)?.failing, world.served()], [undefined, []]);
   assert.equal(
     world.feed.at(-1),
     'Automation lost its place in GitHub and listens again from now; nothing was sent for the gap - Red runs',

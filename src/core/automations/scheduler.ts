@@ -1,10 +1,6 @@
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { sameValue } from '../../shared/common/sameValue.ts';
-import {
-  type AutomationFailing,
-  type AutomationSpec,
-  HEARTBEAT_RULE_ID,
-} from '../../shared/records/automation.ts';
+import { type AutomationSpec, HEARTBEAT_RULE_ID } from '../../shared/records/automation.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
@@ -345,11 +341,6 @@ export class Scheduler {
 
   settled(): Promise<void> {
     return this.#watch.settled();
-  }
-
-  // Waits for its first caller.
-  lookingFails(ruleId: string): AutomationFailing | undefined {
-    return this.rule(ruleId)?.failing;
   }
 
   /** The page that the rule's next run gets; nothing where there is none, or where it was cleared. */

@@ -139,15 +139,6 @@ test('a decision is drawn with its buttons in order, and a merge card says what 
   cards().resolve(cards().get('card-t1-2') ?? assert.fail(), { actionId: 'later' });
   assert.match(drawn().body, /Merging closes the task/);
   assert.doesNotMatch(cards().stored(CARD)?.body ?? '', /Merging/);
-  assert.equal(cards().openCompletionCard('t1', '1')?.id, CARD);
-  for (const [task, id] of [
-    ['t1', 'note'],
-    ['t2', '1'],
-    ['t1', undefined],
-    ['t1', 'Not A Stable Id!'],
-  ] as const) {
-    assert.equal(cards().openCompletionCard(task, id), undefined);
-  }
 });
 
 test('the facts at the foot of a merge card follow its task', (t) => {

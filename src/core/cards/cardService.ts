@@ -1,13 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
+import { mergeEffectOf } from '../../shared/cards/actions.ts';
 import type { CardAnswer } from '../../shared/cards/answers.ts';
 import { type Card, NOTE_CARD_PRIORITY, STEERWRIGHT_CARD_META } from '../../shared/cards/card.ts';
-import {
-  asksForStart,
-  crewmateCardId,
-  parseStableCardId,
-  STEERWRIGHT_CARD_PREFIX,
-} from '../../shared/cards/ids.ts';
+import { asksForStart, STEERWRIGHT_CARD_PREFIX } from '../../shared/cards/ids.ts';
 import type { CardMessage, CardThread, PastCard } from '../../shared/cards/thread.ts';
 import type { CardObservationActor } from '../storage/cards/observation.ts';
 import type { GateCard } from '../tasks/gates.ts';
@@ -151,15 +146,6 @@ export class CardService {
     if (card?.minimized) this.#exits.putAside(card, false);
     this.#stack.flushBroadcast();
     this.#host.broadcastEvent({ type: 'open_card_shown', cardId });
-  }
-
-  /** The task's open completion card that an emit under this stable id would revise. */
-  // Waits for its first caller.
-  openCompletionCard(taskId: string, stableId: string | undefined): Card | undefined {
-    const id = stableIdOf(stableId);
-    const card = id === undefined ? undefined : this.#stack.cards.get(crewmateCardId(taskId, id));
-    const completes = card?.actions.some((action) => mergeEffectOf(action) || settleEffectOf(action));
-    return completes || (card && heldMergeOf(card)) ? card : undefined;
   }
 
   cardRead(cardId: string): CardRead | undefined {
@@ -446,13 +432,5 @@ export class CardService {
     for (const card of [...this.#stack.cards.values(), ...this.#stack.ended.values()]) {
       if (card.taskId !== undefined && gone.has(card.taskId)) this.#stack.forget(card.id);
     }
-  }
-}
-
-function stableIdOf(given: string | undefined): string | undefined {
-  try {
-    return parseStableCardId(given);
-  } catch {
-    return undefined;
   }
 }

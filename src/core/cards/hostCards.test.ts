@@ -9,6 +9,8 @@ import { provenanceLines, requiredActionProvenance, savedResetsWords } from './h
 
 await loadLanguage('en-XA');
 
+const NOTE = { id: 'card-zw-note', title: 'A note', meta: 'the app', actions: [] } as const;
+
 test('a pause is offered once, and anew only when it shows something else', (t) => {
   const world = new TestCards(t);
   const { hostCards } = world.cards;
@@ -29,14 +31,13 @@ test('a pause is offered once, and anew only when it shows something else', (t) 
   assert.equal(world.tasks.service.list().length, 0);
 });
 
-test('sign-in cards, the way back and app notes keep their first words', (t) => {
+test('sign-in cards and the way back keep their first words', (t) => {
   const world = new TestCards(t);
   const { cards } = world;
   const { hostCards } = cards;
   const raise: Readonly<Record<string, (words: string) => void>> = {
     'card-auth-codex': (words) => hostCards.addAuthDecisionCard('card-auth-codex', 'Codex', words),
     'card-zw-move-back': (body) => hostCards.addSteerwrightMoveBackCard({ providerName: 'Claude', body }),
-    'card-mic': (words) => hostCards.addSystemNoteCard('card-mic', words, words),
   };
   for (const [id, say] of Object.entries(raise)) {
     say('First words.');
@@ -44,19 +45,18 @@ test('sign-in cards, the way back and app notes keep their first words', (t) => 
     assert.equal(cards.shown(id)?.body, 'First words.');
     assert.deepEqual(world.recorded(id), ['offer put']);
   }
-  assert.equal(cards.snapshot().at(-1)?.id, 'card-mic', 'a note comes below every decision');
   hostCards.clearAuthDecisionCard('card-auth-codex');
   assert.equal(world.store.observations('card-auth-codex').at(-1)?.payload.note, 'recovered');
   raise['card-auth-codex']?.('Second time.');
   assert.equal(world.restart().shown('card-auth-codex')?.body, 'Second time.');
 });
 
-test("a quiet spell's card is one opening with an offer for each change of words", (t) => {
+test('a note that is raised again is one opening with an offer for each change of words', (t) => {
   const world = new TestCards(t);
   for (const words of ['Nothing for a while.', 'Nothing for a while.', 'Still nothing.']) {
-    world.cards.hostCards.addSteerwrightQuietCard(`<p>${words}</p>`);
+    world.cards.hostCards.raiseHostCard({ ...NOTE, body: `<p>${words}</p>` });
   }
-  const offers = world.store.observations('card-zw-quiet');
+  const offers = world.store.observations(NOTE.id);
   assert.equal(offers.length, 2);
   assert.equal(new Set(offers.map(({ lifecycleId }) => lifecycleId)).size, 1);
 });
@@ -115,8 +115,8 @@ test("the app's decision holds its task, or has a row of its own while it stands
 test('a short note is narrow, and loses that with a long body or a figure', (t) => {
   const { cards } = new TestCards(t);
   const width = (body: string) => {
-    cards.hostCards.addSteerwrightQuietCard(body);
-    return cards.shown('card-zw-quiet')?.width;
+    cards.hostCards.raiseHostCard({ ...NOTE, body });
+    return cards.shown(NOTE.id)?.width;
   };
   assert.deepEqual(
     ['<p>Short.</p>', `<p>${'long '.repeat(200)}</p>`, '<figure>x</figure>', '<p>Short.</p>'].map(width),

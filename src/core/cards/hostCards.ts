@@ -6,7 +6,7 @@ import {
   STEERWRIGHT_CARD_META,
 } from '../../shared/cards/card.ts';
 import { STEERWRIGHT_CARD_PREFIX } from '../../shared/cards/ids.ts';
-import { type CardWords, keptLabel, keptTitle } from '../../shared/cards/words.ts';
+import { keptLabel, keptTitle } from '../../shared/cards/words.ts';
 import { type Said, said } from '../../shared/i18n/said.ts';
 import type { CutOffClass } from '../../shared/records/event.ts';
 import type { CardExits } from './cardExits.ts';
@@ -17,7 +17,6 @@ import type { HostCard } from './hostCard.ts';
 
 export const STEERWRIGHT_MOVE_BACK_CARD_ID = 'card-zw-move-back';
 export const STEERWRIGHT_PICTURES_CARD_ID = 'card-zw-pictures';
-export const STEERWRIGHT_QUIET_CARD_ID = 'card-zw-quiet';
 
 /** What a click on the cards about the steerwright's seat names. */
 export const MOVE_SEAT_ACTION_ID = 'move-flagship';
@@ -108,14 +107,6 @@ export class HostCards {
     });
   }
 
-  // Waits for its first caller.
-  addSteerwrightQuietCard(body: string): void {
-    this.put({
-      ...aboutSteerwright(STEERWRIGHT_QUIET_CARD_ID, said('cardSteerwrightQuiet'), body),
-      priority: NOTE_CARD_PRIORITY,
-    });
-  }
-
   /** A sign-in that an account, a task or the steerwright needs. `providerName` stands as the card's author line. */
   addAuthDecisionCard(
     id: string,
@@ -144,13 +135,6 @@ export class HostCards {
   /** The sign-in works again. */
   clearAuthDecisionCard(id: string): void {
     this.withdrawHostCard(id, 'recovered');
-  }
-
-  /** A word about the app itself. */
-  // Waits for its first caller.
-  addSystemNoteCard(id: string, title: CardWords, body: string): void {
-    const priority = NOTE_CARD_PRIORITY;
-    this.#putFirst({ id, author: 'host', priority, ...keptTitle(title), meta: '', body, actions: [] });
   }
 
   /**

@@ -34,12 +34,6 @@ export function canonicalClaudeModelId(id: string): string {
   return id.replace(/\[[^\]]*\]$/, '').replace(/-20\d{6}$/, '');
 }
 
-/** Each model once, whatever marks its names carry. */
-// Waits for its first caller.
-export function canonicalClaudeModelIds(ids: readonly string[]): readonly string[] {
-  return [...new Set(ids.map(canonicalClaudeModelId))];
-}
-
 /** The reasoning levels that the client offers for a model; Haiku 4.5 and older models reason at none. */
 export function claudeReasoningCapabilities(id: string): readonly ThinkingLevel[] {
   const generation = /^claude-([a-z]+)-(\d+)(?:-(\d+))?$/.exec(canonicalClaudeModelId(id));

@@ -118,17 +118,6 @@ export class CrewFacts {
     };
   }
 
-  // Waits for its first caller.
-  activeTasksOnRepo(repoId: string): readonly TaskRecord[] {
-    return this.#host.tasks.listActive().filter((task) => task.repoId === repoId);
-  }
-
-  // Waits for its first caller.
-  taskAutonomy(taskId: string): boolean {
-    const task = this.#host.tasks.get(taskId);
-    return task !== undefined && this.#host.tasks.policiesOf(task).autonomy.value;
-  }
-
   taskDelivery(taskId: string): Delivery | undefined {
     const task = this.#host.tasks.get(taskId);
     return task && this.#host.tasks.policiesOf(task).delivery.value;

@@ -98,18 +98,6 @@ export class ModelSlots {
     return isEmpty ? starterSlotsOf : (model) => slotsIn(saved, model);
   }
 
-  /** The given models at their levels, one row for each. */
-  // Waits for its first caller.
-  routable(models: readonly ModelRef[]): {
-    readonly models: readonly (ModelRef & { readonly slot: Slot })[];
-  } {
-    const levelsOf = this.levels();
-    const rows = models.flatMap(({ provider, id }) =>
-      levelsOf({ provider, id }).map((slot) => ({ provider, id, slot })),
-    );
-    return { models: rows };
-  }
-
   setSlotMembership(key: string, slot: Slot, isIn: boolean): void {
     const saved = this.#saved();
     const before = saved.assignments[key] ?? [];

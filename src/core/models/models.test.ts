@@ -60,8 +60,6 @@ test('the first models of a provider take their starting levels without a word',
     'anthropic-claude/claude-fable-5-2': ['premium'],
   };
   for (const [key, levels] of Object.entries(placed)) assert.deepEqual(of(key), levels, key);
-  const haiku = { provider: 'anthropic-claude', id: 'claude-haiku-5-5' };
-  assert.deepEqual(slots.routable([haiku]), { models: [{ ...haiku, slot: 'low' }] });
 });
 
 test('a newcomer is told once, and an older generation never', () => {

@@ -8,7 +8,6 @@ import { after, test } from 'node:test';
 import { CredentialFile } from './credentialFile.ts';
 import {
   catalogRefreshesSettled,
-  createModelCapabilityLookup,
   createModelRuntime,
   type ModelRuntimeOptions,
   refuseUnreadablePictures,
@@ -113,19 +112,12 @@ test('a model without an effort to name does not reason', async () => {
     { id: 'claims', reasoning: true, thinkingLevelMap: none },
     { id: 'named', reasoning: true, thinkingLevelMap: { ...none, high: 'max' } },
     { id: 'always', reasoning: true, thinkingLevelMap: { off: null } },
-    { id: 'plain', reasoning: true, input: ['text', 'image'], contextWindow: 4_096 },
+    { id: 'plain', reasoning: true },
   ];
   const own = { baseUrl: NOWHERE, apiKey: 'k', api: 'openai-completions', models };
   const runtime = await createModelRuntime(accountWith({}, { providers: { own } }));
-  const lookUp = createModelCapabilityLookup(runtime);
-  const reasoning = models.map(({ id }) => lookUp({ provider: 'own', id })?.reasoning);
+  const reasoning = models.map(({ id }) => runtime.getModel('own', id)?.reasoning);
   assert.deepEqual(reasoning, [false, true, true, true]);
-  assert.deepEqual(lookUp({ provider: 'own', id: 'plain' }), {
-    reasoning: true,
-    pictures: true,
-    contextWindow: 4_096,
-  });
-  assert.equal(lookUp({ provider: 'own', id: 'unknown' }), undefined);
 });
 
 test('only a model known to read no pictures refuses them', () => {

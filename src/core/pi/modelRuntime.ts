@@ -156,28 +156,6 @@ function takesAnEffort({ thinkingLevelMap: map }: Model<Api>): boolean {
   return ordinary || Object.values(map).some((token) => typeof token === 'string');
 }
 
-export interface ModelCapabilities {
-  readonly reasoning: boolean;
-  readonly pictures: boolean;
-  readonly contextWindow: number;
-}
-export type ModelCapabilityLookup = (model: ModelRef) => ModelCapabilities | undefined;
-
-/** What routing asks of a model; nothing for one that the runtime does not know. */
-// Waits for its first caller.
-export function createModelCapabilityLookup(runtime: ModelRuntime): ModelCapabilityLookup {
-  return ({ provider, id }) => {
-    const model = runtime.getModel(provider, id);
-    return (
-      model && {
-        reasoning: model.reasoning,
-        pictures: model.input.includes('image'),
-        contextWindow: model.contextWindow,
-      }
-    );
-  };
-}
-
 /** How hard each model can think, by the first of the runtimes that knows it; nothing for one that none knows. */
 export async function createReasoningLookup(
   runtimes: readonly Pick<ModelRuntime, 'getModel'>[],

@@ -59,12 +59,11 @@ test('clearing a panel forgets it alone', () => {
   const left = { x: 'left', y: 'bottom' } as const;
   preferences.setLayout({
     collapsedPanels: { activity: false, now: true },
-    hiddenPanels: { now: true },
+    hiddenPanels: { activity: true, now: true },
     placements: { activity: left, now: left },
     arrangement: { left: { top: [], bottom: ['activity', 'now'] }, right: { top: [], bottom: [] } },
     morePick: 'now',
   });
-  preferences.setPanelHidden('activity', true);
   preferences.setTheme('light');
   assert.equal(preferences.get().layout.morePick, 'now', 'other writes keep the pick');
   assert.deepEqual(preferences.clearPanel('now'), {
@@ -73,7 +72,6 @@ test('clearing a panel forgets it alone', () => {
     placements: { activity: left },
     arrangement: { left: { top: [], bottom: ['activity'] }, right: { top: [], bottom: [] } },
   });
-  assert.deepEqual(preferences.setPanelHidden('activity', false).hiddenPanels, {});
 });
 
 test('keys are kept apart, and a row that is no keymap stays as it is', () => {

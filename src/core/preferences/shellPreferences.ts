@@ -55,14 +55,6 @@ export class ShellPreferencesService {
     return this.#push().layout;
   }
 
-  /** Keeps only what differs from the panel's own default, which is to show. */
-  // Waits for its first caller.
-  setPanelHidden(panelId: string, hidden: boolean): Layout {
-    const layout = this.#options.settings.getLayout();
-    const { [panelId]: _, ...others } = layout.hiddenPanels;
-    return this.setLayout({ ...layout, hiddenPanels: hidden ? { ...others, [panelId]: true } : others });
-  }
-
   /** Forgets everything that was kept about one panel. */
   clearPanel(panelId: string): Layout {
     return this.setLayout(withoutPanel(this.#options.settings.getLayout(), panelId));

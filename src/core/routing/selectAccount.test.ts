@@ -1,11 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  type AccountCandidate,
-  type AccountPolicyInput,
-  compareMeasured,
-  selectAccount,
-} from './selectAccount.ts';
+import { type AccountCandidate, type AccountPolicyInput, selectAccount } from './selectAccount.ts';
 
 const account = (label: string, left?: number, more: Partial<AccountCandidate> = {}): AccountCandidate => ({
   accountId: label,
@@ -129,6 +124,4 @@ test('accounts with about as much left take turns, in whatever order they are li
   ]) {
     assert.equal(selectAccount({ candidates }).accountId, 'b');
   }
-  assert(compareMeasured(b, a, 'bands') < 0);
-  assert.equal(compareMeasured(a, a, 'bands'), 0);
 });

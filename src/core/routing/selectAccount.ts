@@ -104,18 +104,6 @@ export function selectAccount(input: AccountPolicyInput): SelectedAccount {
   return decided(winner.accountId);
 }
 
-/** Negative when the first of two measured accounts goes before the second. */
-// Waits for its first caller.
-export function compareMeasured(
-  one: AccountCandidate,
-  other: AccountCandidate,
-  ranking: AccountRanking,
-): number {
-  const winner = narrow([one, other], rankingRules(ranking).slice(0, -1));
-  if (winner === undefined || winner.by.length === 0) return 0;
-  return winner.winner === one ? -1 : 1;
-}
-
 type AccountRule = 'group' | 'band' | 'priority' | 'lasting' | 'headroom' | 'recency' | 'name';
 type Facts = Rule<AccountCandidate, AccountRule>;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { WorkShape } from '../../shared/records/workShape.ts';
-import { CLASSIFIABLE_KINDS, escalationFloor, resolveKind, tierFor } from './tierTable.ts';
+import { CLASSIFIABLE_KINDS, escalationFloor, tierFor } from './tierTable.ts';
 
 test('the first rule that applies gives the level', () => {
   const escalation = { from: 'SCR-1', attempt: 1, floor: 'high' } as const;
@@ -43,11 +43,4 @@ test('a retry goes up one level, twice at most', () => {
   assert.deepEqual(escalationFloor('high', 2), { floor: 'premium', attempt: 2 });
   assert.deepEqual(escalationFloor('medium', 3), { refused: 'this lineage already used its 2 escalations' });
   assert.deepEqual(escalationFloor('premium', 1), { refused: 'nothing routes above premium' });
-});
-
-test('a classifier can call nothing a review', () => {
-  assert.deepEqual(
-    ['fix', 'review', 'x'].map((kind) => resolveKind({ kind })),
-    ['fix', 'unclear', 'unclear'],
-  );
 });

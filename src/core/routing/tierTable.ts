@@ -75,9 +75,3 @@ export function escalationFloor(ranAt: IntelligenceLevel, attempt: number): Esca
   }
   return { floor: ONE_UP[ranAt], attempt };
 }
-
-/** What a classifier's verdict counts as: one that it may not give is none. */
-// Waits for its first caller.
-export function resolveKind({ kind }: { readonly kind: string }): ClassifiableKind | 'unclear' {
-  return CLASSIFIABLE_KINDS.find((one) => one === kind) ?? 'unclear';
-}

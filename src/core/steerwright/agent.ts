@@ -314,12 +314,6 @@ export class SteerwrightAgent {
     return this.#turn?.folding === true;
   }
 
-  /** The context that the next turn would carry. */
-  // Waits for its first caller.
-  buildContextBlock(): string {
-    return this.#context.block(this.#seat.conversation()).text;
-  }
-
   /** Forgets the conversation: the next turn begins a fresh one. */
   async reset(): Promise<void> {
     const { sessionsDir } = this.#options.seat;

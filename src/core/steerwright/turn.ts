@@ -307,9 +307,3 @@ export function captainWordsOf(rows: readonly InboxRow[]): readonly string[] {
     return factsOf(row, 'captain-turn')?.words ?? choice?.choice.label ?? renderWake(row);
   });
 }
-
-/** Whether the captain typed any of it, rather than only choosing on a card. */
-// Waits for its first caller.
-export function captainTypedIn(rows: readonly InboxRow[]): boolean {
-  return rows.some((row) => row.origin === 'captain' && row.facts?.kind === 'captain-turn');
-}

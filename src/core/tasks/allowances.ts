@@ -22,12 +22,6 @@ export class TaskAllowances {
       .toSorted((one, other) => one.at - other.at);
   }
 
-  /** Whether one of the tasks took the other's work over, at once or through others. */
-  // Waits for its first caller.
-  sameWorkLineage(one: Pick<TaskRecord, 'id'>, other: Pick<TaskRecord, 'id'>): boolean {
-    return walkTasks([one.id], (id) => this.#joined(id)).some((step) => step.id === other.id);
-  }
-
   /** The task, with those whose work it took over and those that took over its own. */
   workLine(taskId: string): readonly TaskRecord[] {
     const { tasks } = this.#writer;

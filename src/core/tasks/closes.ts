@@ -93,6 +93,7 @@ export class TaskCloses {
       });
       for (const { taskId: builder } of writer.tasks.references.naming(taskId, 'basis'))
         writer.touch(builder);
+      this.#graph.carryAnswer(taskId, actor);
       if (reason === 'merged') this.#afterMerge.activate(taskId, actor);
       return true;
     });
@@ -113,7 +114,9 @@ export class TaskCloses {
       for (const id of dropped.toReversed()) {
         this.close(id, { status: 'dropped', reason, actor, text: why });
       }
-      if (replacement) this.#graph.link(taskId, replacement.id, 'replaced-by', actor);
+      if (!replacement) return;
+      this.#graph.link(taskId, replacement.id, 'replaced-by', actor);
+      this.#graph.carryAnswer(replacement.id, actor);
     });
   }
 

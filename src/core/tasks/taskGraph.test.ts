@@ -328,17 +328,21 @@ test('nothing live lies under a closed task', () => {
   assert.equal(service.setParent('old', 'closed', 'captain'), true);
 });
 
-test('a basis that was given up for another task is followed to the answer', () => {
-  const tasks = new TestTasks();
-  const { graph } = tasks.service;
-  tasks.file('asked');
-  tasks.file('again');
-  tasks.file('build', { shape: { basis: 'asked' } });
-  assert.deepEqual(graph.basisOf(tasks.task('build')), { ref: 'SCR-1', verified: false });
-  tasks.service.dropWithChildren('asked', 'no', 'captain', 'again');
-  assert.deepEqual(graph.carryAnswers('host'), []);
-  tasks.close('again', 'answered');
-  assert.deepEqual(ids(graph.carryAnswers('host')), ['build']);
-  assert.deepEqual(graph.basisOf(tasks.task('build')), { ref: 'SCR-2', verified: true });
-  assert.deepEqual(graph.carryAnswers('host'), []);
+test('work goes on with the answer of what replaced its basis, whichever came first', () => {
+  for (const answersFirst of [false, true]) {
+    const tasks = new TestTasks();
+    for (const id of ['asked', 'again']) tasks.file(id);
+    tasks.file('build', { shape: { basis: 'asked' } });
+    const basis = () => [tasks.task('build').shape?.basis, tasks.task('build').shape?.basis_verified];
+    assert.deepEqual(basis(), ['SCR-1', false]);
+    const steps = [
+      () => tasks.service.dropWithChildren('asked', 'no', 'captain', 'again'),
+      () => tasks.close('again', 'answered'),
+    ];
+    for (const step of answersFirst ? steps.toReversed() : steps) {
+      assert.equal(basis()[1], false);
+      step();
+    }
+    assert.deepEqual(basis(), ['SCR-2', true]);
+  }
 });

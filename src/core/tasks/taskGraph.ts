@@ -51,8 +51,6 @@ export interface WaitChain {
 
 /** How tasks stand to one another: links, parts, and what waits for what. */
 export class TaskGraph {
-  // Waits for its first caller.
-  static readonly newestApproved = candidateHead;
   static readonly mergedAt = mergedAt;
   readonly #writer: TaskWriter;
   readonly #waits: StartWaits;
@@ -222,34 +220,21 @@ export class TaskGraph {
     return { task: base, branch: builtOn.branch, head: builtOn.head };
   }
 
-  /** The task whose answer this work is built on, and whether it answered. */
-  // Waits for its first caller.
-  basisOf(task: TaskRecord): { readonly ref: string; readonly verified: boolean } | undefined {
-    const { basis, basis_verified = false } = task.shape ?? {};
-    return basis === undefined ? undefined : { ref: basis, verified: basis_verified };
-  }
-
-  /**
-   * Open work whose basis was given up for another task goes on with that one, once it answered. Answers the tasks
-   * that were given another basis.
-   */
-  // Waits for its first caller.
-  carryAnswers(actor: TaskActor): readonly TaskRecord[] {
+  /** Open work that was to build on a task which this one replaced builds on this one, once it has answered. */
+  carryAnswer(answerId: string, actor: TaskActor): void {
     const writer = this.#writer;
-    return writer.write(() =>
-      writer.tasks.listWithStatus('open').filter((task) => {
-        const [basis] = writer.tasks.references.ofKind(task.id, 'basis');
-        if (!basis?.targetId || writer.tasks.answered(basis.targetId)) return false;
-        const answer = [...walkTasks([basis.targetId], (id) => this.#replacements(id))].find(({ id }) =>
-          writer.tasks.answered(id),
-        );
-        if (answer === undefined) return false;
-        changeShape(writer, task.id, { basis: answer.id }, actor);
-        const text = `builds on the answer of ${taskHandle(writer.mustGet(answer.id))}, not of ${basis.ref}`;
-        writer.addEvent({ taskId: task.id, actor, kind: 'note', text, data: { news: false } });
-        return true;
-      }),
-    );
+    const { references } = writer.tasks;
+    if (!writer.tasks.answered(answerId)) return;
+    const replaced = (id: string) => writer.links.listTo(id, 'replaced-by').map(({ fromId }) => fromId);
+    for (const { id } of walkTasks(replaced(answerId), replaced)) {
+      if (writer.tasks.answered(id)) continue;
+      for (const { taskId, ref } of references.naming(id, 'basis')) {
+        if (writer.mustGet(taskId).status !== 'open') continue;
+        changeShape(writer, taskId, { basis: answerId }, actor);
+        const text = `builds on the answer of ${taskHandle(writer.mustGet(answerId))}, not of ${ref}`;
+        writer.addEvent({ taskId, actor, kind: 'note', text, data: { news: false } });
+      }
+    }
   }
 
   /** The task of that id or key; a name that no task has is refused in words. */

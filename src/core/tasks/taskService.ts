@@ -132,12 +132,6 @@ export class TaskService {
     return isClosedTask(task);
   }
 
-  /** Whether the task, as a blocker, still holds its waiters' close. However it closed, it then holds none. */
-  // Waits for its first caller.
-  static blockerHoldsClose(task: Pick<TaskRecord, 'status'>): boolean {
-    return !isClosedTask(task);
-  }
-
   create(task: NewTask): TaskRecord {
     return this.#filing.create(task);
   }

@@ -6,7 +6,6 @@ import {
   type CardLintContext,
   closedTaskChoiceRefusal,
   ESCAPED_BODY_REFUSAL,
-  lintCardShape,
   lintCrewmateCard,
   lintSteerwrightCard,
 } from './cardLint.ts';
@@ -41,7 +40,7 @@ function holds(lint: (card: EmittedCardInput) => string | undefined, cases: Case
 
 test('a card has real markup, one default where it asks something, and leaves the app its own names', () => {
   const preview = (name: string) => `<div data-amx-preview><script>amx.stage('${name}', 1)</script></div>`;
-  holds(lintCardShape, [
+  holds(lintCrewmateCard, [
     [card('&lt;p&gt;Merge it.&lt;/p&gt;', wait), ESCAPED_BODY_REFUSAL],
     [card('&lt;p&gt;Merge it.&lt;/p&gt;'), ESCAPED_BODY_REFUSAL],
     [card('<p>Use &lt;details&gt; for the rest.</p>')],

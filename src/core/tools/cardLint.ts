@@ -33,12 +33,6 @@ export interface CardLintContext {
   readonly taskClosed?: (taskId: string) => boolean;
 }
 
-/** What holds for every card, whoever writes it. */
-// Waits for its first caller.
-export function lintCardShape(card: LintedCard): string | undefined {
-  return shapeProblem(card, parseHtml(card.body));
-}
-
 /**
  * With `tieredStory`, the card shows a saved story that the app has checked. One that only names the story has no body
  * yet to be held to an outline.

@@ -41,11 +41,3 @@ export function bindTools(
 ): readonly BoundTool[] {
   return tools.flatMap((tool) => bindTool(tool, delegate) ?? []);
 }
-
-/** What the app's own map tells of a list of tools. */
-// Waits for its first caller.
-export function crewmateToolManifest(
-  tools: readonly CrewmateTool[],
-): readonly Pick<CrewmateTool, 'name' | 'label' | 'description'>[] {
-  return tools.map(({ name, label, description }) => ({ name, label, description }));
-}

@@ -2,12 +2,6 @@
 export class SomeoneHere {
   #reading: boolean | undefined;
 
-  /** Whether any program tells it at all. */
-  // Waits for its first caller.
-  get readsOwn(): boolean {
-    return this.#reading !== undefined;
-  }
-
   get any(): boolean {
     return this.#reading ?? false;
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isSafeCardHref, plainTextBody, splitCardBodyUrls, trimTrailingUrlPunctuation } from './links.ts';
+import { isSafeCardHref, trimTrailingUrlPunctuation } from './links.ts';
 
 test('an address in a sentence ends before what belongs to the sentence', () => {
   for (const [match, url] of [
@@ -40,23 +40,6 @@ test('a card opens https anywhere and http only on this computer', () => {
     [],
   );
   assert.deepEqual(unsafe.filter(isSafeCardHref), []);
-});
-
-test('text splits into links and words that join back to it', () => {
-  const text = 'See https://a.example/x), then http://evil.example or http://localhost:1.';
-  const parts = splitCardBodyUrls(text);
-  assert.equal(parts.map((part) => part.value).join(''), text);
-  assert.deepEqual(
-    parts.filter((part) => part.type === 'url').map((part) => part.value),
-    ['https://a.example/x', 'http://localhost:1'],
-  );
-});
-
-test('plain text becomes paragraphs whose markup is only ours', () => {
-  assert.equal(
-    plainTextBody('<b>a</b>\r\nb\n\n\nhttps://a.example/?x=1&y="2"'),
-    '<p>&lt;b&gt;a&lt;/b&gt;<br>b</p><p><a href="https://a.example/?x=1&amp;y=">https://a.example/?x=1&amp;y=</a>&quot;2&quot;</p>',
-  );
 });
 
 test('a long run of brackets after an address takes no time', () => {

@@ -1,15 +1,8 @@
-import { escapeHtmlAttribute } from '../common/htmlEscape.ts';
 import { parseUrl } from '../common/parseUrl.ts';
-
-export interface LinkPart {
-  readonly type: 'text' | 'url';
-  readonly value: string;
-}
 
 export const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1', '[::1]'];
 export const LOCALHOST_SUFFIX = '.localhost';
 
-const ADDRESS = /\bhttps?:\/\/[^\s<>"'`]+/gi;
 const SENTENCE_PUNCTUATION = '.,;:!?…。、，；：！？»”’';
 const OPENING_OF: Readonly<Record<string, string>> = { ')': '(', ']': '[', '}': '{', '）': '（', '」': '「' };
 
@@ -41,36 +34,6 @@ export function isSafeCardHref(href: string): boolean {
     address.protocol === 'http:' &&
     (LOOPBACK_HOSTS.includes(address.hostname) || address.hostname.endsWith(LOCALHOST_SUFFIX))
   );
-}
-
-/** The text in parts, in order: the addresses that a card may open, and everything else as it is written. */
-export function splitCardBodyUrls(text: string): readonly LinkPart[] {
-  const parts: LinkPart[] = [];
-  let cut = 0;
-  for (const match of text.matchAll(ADDRESS)) {
-    const { url } = trimTrailingUrlPunctuation(match[0]);
-    if (url === '' || !isSafeCardHref(url)) continue;
-    if (match.index > cut) parts.push({ type: 'text', value: text.slice(cut, match.index) });
-    parts.push({ type: 'url', value: url });
-    cut = match.index + url.length;
-  }
-  if (cut < text.length) parts.push({ type: 'text', value: text.slice(cut) });
-  return parts;
-}
-
-/** Plain text as a card's body: its paragraphs, its line breaks and its addresses as links. */
-// Waits for its first caller.
-export function plainTextBody(text: string): string {
-  const html = splitCardBodyUrls(text.replace(/\r\n?/g, '\n'))
-    .map(({ type, value }) => {
-      const escaped = escapeHtmlAttribute(value);
-      return type === 'url' ? `<a href="${escaped}">${escaped}</a>` : escaped;
-    })
-    .join('');
-  return html
-    .split(/\n{2,}/)
-    .map((paragraph) => `<p>${paragraph.replaceAll('\n', '<br>')}</p>`)
-    .join('');
 }
 
 function countOf(text: string, character: string): number {

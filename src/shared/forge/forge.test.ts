@@ -4,7 +4,6 @@ import { hasChangeRequests, keepsCommits, mergeWayFor } from './forgeKinds.ts';
 import {
   bitbucketServerProjectPage,
   branchComparePage,
-  changePageUrl,
   type ForgePlace,
   forgeOf,
   forgePlace,
@@ -50,17 +49,13 @@ test('a git address tells the host, the owner and the project, whichever form it
   }
 });
 
-test('the pages of a change and of a branch are where each host has them', () => {
+test('the page of a branch is where each host has them', () => {
   const github = forgeOf('git@github.com:acme/web.git');
-  assert.equal(changePageUrl(github, 7), 'https://github.com/acme/web/pull/7');
   assert.equal(
     branchComparePage(github, 'main', 'zw/task-1'),
     'https://github.com/acme/web/compare/main...zw/task-1',
   );
-  const server = { kind: 'bitbucket', host: 'code.test', owner: 'scm/shop', name: 'Web' } as const;
-  assert.equal(changePageUrl(server, 7), 'https://code.test/projects/SHOP/repos/web/pull-requests/7');
   assert.equal(bitbucketServerProjectPage('~Ada', 'Notes'), 'users/ada/repos/notes');
-  assert.equal(changePageUrl(forgeOf('https://other.test/a/b'), 7), null);
 });
 
 test('only the three kinds have change requests, and a squash keeps no commits', () => {

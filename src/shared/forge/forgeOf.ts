@@ -61,16 +61,6 @@ export function forgePlace(place: {
   return ofHost === undefined ? place.host : forgeKindName(ofHost);
 }
 
-/** The page of a change request. */
-// Waits for its first caller.
-export function changePageUrl(place: ForgePlace, number: number): string | null {
-  const page = projectPage(place);
-  if (page === null) return null;
-  if (place.kind === 'github') return `${page}/pull/${number}`;
-  if (place.kind === 'gitlab') return `${page}/-/merge_requests/${number}`;
-  return `${page}/pull-requests/${number}`;
-}
-
 /** The page that compares a pushed branch with the branch it would go into. */
 export function branchComparePage(place: ForgePlace, base: string, branch: string): string | null {
   const page = projectPage(place);

@@ -8,10 +8,6 @@ import {
 } from './catalogLanguages.ts';
 import { COMPLETE_LANGUAGES } from './generated/translations.js';
 
-/** The saved choice of someone whose language follows the computer's. */
-// Waits for its first caller.
-export const FOLLOWS_COMPUTER = null;
-
 export interface LikelySubtags {
   readonly language: string;
   readonly script: string | undefined;

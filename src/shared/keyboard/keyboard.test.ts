@@ -30,7 +30,7 @@ import {
 } from './keymap.ts';
 import { bindingLabel } from './keyWords.ts';
 import { presetKeys } from './presets.ts';
-import { commandFor, commandKeys, nextKeys, type PressContext, startsTwoKeys } from './resolvePress.ts';
+import { commandFor, commandKeys, nextKeys, type PressContext } from './resolvePress.ts';
 import { parseSuggestedKey } from './suggestedKey.ts';
 import { systemKeys } from './systemKeys.ts';
 
@@ -258,6 +258,7 @@ test('where Ctrl is the shortcut key, it stands for both of a Mac', () => {
 test('the first key of two waits for the keys that may follow', () => {
   const bindings = resolveBindings(presetKeymap('emacs'), 'mac');
   const commands = commandKeys(bindings);
+  const startsTwoKeys = (...given: Parameters<typeof nextKeys>) => nextKeys(...given).length > 0;
   assert.ok(startsTwoKeys(press('⌃X'), {}, commands));
   assert.ok(!startsTwoKeys(press('⌃J'), {}, commands));
   assert.equal(commandFor(press('⌃X'), {}, bindings), undefined);

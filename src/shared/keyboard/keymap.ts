@@ -43,11 +43,6 @@ export function resolveBindings(saved: SavedKeymap, system: KeySystem): Bindings
   });
 }
 
-// Waits for its first caller.
-export function keysOf(bindings: Bindings, command: CommandId): readonly KeyBinding[] {
-  return bindings[command];
-}
-
 /** The preset's keys that commands the person left alone lost to a key of the person's own. */
 // Waits for its first caller.
 export function droppedCatalogKeys(

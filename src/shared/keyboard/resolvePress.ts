@@ -56,16 +56,6 @@ export function panelCommandFor(
   )?.command;
 }
 
-/** Whether a press begins a two-key shortcut. */
-// Waits for its first caller.
-export function startsTwoKeys(
-  press: KeyPress,
-  context: PressContext,
-  commands: readonly CommandKeys[],
-): boolean {
-  return nextKeys(press, context, commands).length > 0;
-}
-
 /** The keys that would finish a two-key shortcut which a press began, each with its command. */
 export function nextKeys(
   first: KeyPress,

@@ -1,8 +1,4 @@
-import { z } from 'zod';
 import { CARD_WIDTHS, type CardWidth } from '../cards/card.ts';
-
-// Waits for its first caller.
-export const cardWidthSchema = z.enum(CARD_WIDTHS);
 
 /** In pixels; the widest card takes what the stage has, up to this. */
 export const CARD_WIDTH_PX = { regular: 560, wide: 800, full: 1040 } as const satisfies Readonly<

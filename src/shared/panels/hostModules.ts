@@ -13,9 +13,6 @@ export const PERSONAL_HOST_MODULES = {
 } as const;
 export type HostModuleKey = keyof typeof PERSONAL_HOST_MODULES;
 
-// Waits for its first caller.
-export const PERSONAL_CONTRACTS_MODULE = '@ambrovex/contracts' satisfies HostModuleKey;
-
 /** What a panel's document maps each name to. An address inside a script itself would not load. */
 export function hostModuleImports(libHost: string): Readonly<Record<string, string>> {
   return Object.fromEntries(

@@ -164,11 +164,6 @@ export function approvalsOf(delivery: WithApproval | null | undefined): readonly
   return front === undefined ? [] : [front, ...(front.queued ?? [])];
 }
 
-// Waits for its first caller.
-export function waitingInLine(delivery: WithApproval | null | undefined, approvalId: string): boolean {
-  return delivery?.mergeAuthorization?.queued?.some(({ id }) => id === approvalId) ?? false;
-}
-
 /** The standing approval, in front or in line, that covers a version. */
 export function coveringApproval(
   delivery: WithApproval | null | undefined,

@@ -193,13 +193,6 @@ export function titleAndKey(task: Pick<TaskRecord, 'id' | 'key' | 'title'>): str
   return `"${task.title}" (${taskHandle(task)})`;
 }
 
-/** The one state word that releases before the record had a status kept for a task. */
-// Waits for its first caller.
-export function legacyStateOf(task: Pick<TaskRecord, 'status' | 'activity' | 'closedReason'>): string {
-  if (task.status === 'open') return 'queued';
-  return (task.status === 'active' ? task.activity : task.closedReason) ?? task.status;
-}
-
 const TITLE_LIMIT = 80;
 
 /** A task's title out of longer words: their first line, cut at a word where that leaves enough of it. */

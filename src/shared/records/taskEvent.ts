@@ -1,4 +1,3 @@
-import { z } from 'zod';
 import type { TaskActor } from './task.ts';
 
 /** Every kind of line that the app writes on a task's timeline. Older lines may carry others. */
@@ -27,8 +26,6 @@ export const TASK_EVENT_KINDS = [
   'merged',
   'compacted',
 ] as const;
-// Waits for its first caller.
-export const taskEventKindSchema = z.enum(TASK_EVENT_KINDS);
 export type TaskEventKind = (typeof TASK_EVENT_KINDS)[number];
 
 /** Marks what the captain did in a task's Crewmate tab. */

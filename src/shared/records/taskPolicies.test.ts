@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { repoPolicyOutcome } from '../words/repoPolicyOutcome.ts';
-import { legacyStateOf } from './task.ts';
 import {
   autonomyForRecord,
   deliveryForRecord,
@@ -48,17 +47,4 @@ test("a project's policies change only to what they can be", () => {
     autonomy: true,
     rigor: 'quick',
   });
-});
-
-test('the older state word of a task is read off its record', () => {
-  const cases = [
-    ['open', null, null, 'queued'],
-    ['active', 'idle', null, 'idle'],
-    ['active', null, null, 'active'],
-    ['done', null, 'merged', 'merged'],
-    ['dropped', null, null, 'dropped'],
-  ] as const;
-  for (const [status, activity, closedReason, word] of cases) {
-    assert.equal(legacyStateOf({ status, activity, closedReason }), word);
-  }
 });

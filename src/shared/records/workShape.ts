@@ -221,11 +221,5 @@ const FIELD_CLASSES = {
 const fieldsOfClass = (wanted: FieldClass) =>
   fieldNames(FIELD_CLASSES).filter((field) => FIELD_CLASSES[field] === wanted);
 
-// Waits for its first caller.
-export const CAPTAIN_OWNED_SHAPE_FIELDS = fieldsOfClass('captain');
 /** The only fields that a classifier's result may change. */
 export const DERIVED_SHAPE_FIELDS = fieldsOfClass('derived');
-// Waits for its first caller.
-export const HOST_KEPT_SHAPE_FIELDS = fieldsOfClass('kept');
-// Waits for its first caller.
-export const HOST_STAMP_FIELDS = fieldsOfClass('stamp');

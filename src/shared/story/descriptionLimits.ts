@@ -10,8 +10,3 @@ const LIMITS: Readonly<Record<ForgeKind, { readonly body: number; readonly comme
 export function presentationBodyLimit(kind: ForgeKind): number {
   return LIMITS[kind].body;
 }
-
-// Waits for its first caller.
-export function presentationCommentLimit(kind: ForgeKind): number {
-  return LIMITS[kind].comment;
-}

@@ -8,7 +8,6 @@ import {
   taskGroupWorking,
 } from '../i18n/messages.ts';
 import type { TaskBoard, TaskView } from '../records/taskBoard.ts';
-import { type TaskStatusInput, taskStatusOf } from './taskPresentation.ts';
 
 export const NOW_GROUPS = {
   waiting: taskGroupWaiting,
@@ -52,11 +51,6 @@ export function nowCountsLine({ tasks }: { readonly tasks: readonly GroupedRow[]
   return [taskCountWaiting({ count: count('waiting') }), taskCountWorking({ count: count('working') })].join(
     ' · ',
   );
-}
-
-// Waits for its first caller.
-export function taskStatusWord(task: TaskStatusInput): string {
-  return taskStatusOf(task).word;
 }
 
 /** The board without the closed rows that list under Done; how many of them there are is told by project. */

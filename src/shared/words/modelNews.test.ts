@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { modelAddedLead, modelAddedNote, modelGoneLead, modelGoneNote } from './modelNews.ts';
+import { modelAddedNote, modelGoneNote } from './modelNews.ts';
 
 test('a line tells what a provider serves anew or no longer, and at which levels', () => {
   assert.equal(
@@ -16,8 +16,4 @@ test('a line tells what a provider serves anew or no longer, and at which levels
     'Claude no longer serves claude-opus-4-8 - it was in low.',
   );
   assert.equal(modelGoneNote('Claude', 'Claude Opus 4.8'), 'Claude no longer serves Claude Opus 4.8.');
-  assert.deepEqual(
-    [modelAddedLead('Claude'), modelGoneLead('Claude')],
-    ['Claude added ', 'Claude no longer serves '],
-  );
 });

@@ -18,9 +18,6 @@ const LEVELS = {
   premium: modelNewsPremium,
 } as const satisfies Readonly<Record<Slot, () => string>>;
 
-/** Stands for the model where only the words before its name are wanted. */
-const NAME = '\0';
-
 /** That a provider serves a model anew, and at which levels it was placed. */
 export function modelAddedNote(provider: string, model: string, slots: readonly Slot[] = []): string {
   return slots.length > 0
@@ -32,21 +29,6 @@ export function modelGoneNote(provider: string, model: string, slots: readonly S
   return slots.length > 0
     ? modelNewsGoneFrom({ provider, model, levels: levelsOf(slots) })
     : modelNewsGone({ provider, model });
-}
-
-/** The same line up to the model's name, for where the name is drawn apart. */
-// Waits for its first caller.
-export function modelAddedLead(provider: string): string {
-  return upToName(modelAddedNote(provider, NAME));
-}
-
-// Waits for its first caller.
-export function modelGoneLead(provider: string): string {
-  return upToName(modelGoneNote(provider, NAME));
-}
-
-function upToName(note: string): string {
-  return note.slice(0, note.indexOf(NAME));
 }
 
 function levelsOf(slots: readonly Slot[]): string {

@@ -57,8 +57,3 @@ export function panelReading<Stale extends { readonly status: string }>(
 export function panelQuotaProvider(row: PanelQuotaProvider): PanelQuotaProvider {
   return panelQuotaProviderSchema.parse(row);
 }
-
-// Waits for its first caller.
-export function panelQuotaWindow(window: PanelQuotaWindow): PanelQuotaWindow {
-  return panelQuotaWindowSchema.parse(window);
-}

@@ -7,12 +7,6 @@ export type EvidenceHeading = (typeof EVIDENCE_HEADINGS)[number];
 /** The most characters of a report that an Activity line shows. */
 export const FEED_REPORT_LIMIT = 200;
 
-/** Whether a report must stand under the evidence headings. */
-// Waits for its first caller.
-export function rigorRequiresEvidence(rigor: string | null | undefined): boolean {
-  return rigor === 'standard' || rigor === 'reviewed';
-}
-
 /** The heading that a line opens, with the words that follow it there. */
 export function evidenceHeadingOf(line: string): { heading: EvidenceHeading; rest: string } | undefined {
   const text = line.trim().replace(/^[#>\-*_ ]+/, '');

@@ -30,13 +30,6 @@ export async function readClaudeClientVersion(executable: string): Promise<strin
   return version;
 }
 
-/** The version of the client that the search finds. */
-// Waits for its first caller.
-export async function claudeClientVersion(): Promise<string | undefined> {
-  const executable = await primeClaudeExecutable();
-  return executable === undefined ? undefined : readClaudeClientVersion(executable);
-}
-
 /** Also of those that told none: every start would wait for them again. */
 const versions = new Map<string, Promise<string | undefined>>();
 

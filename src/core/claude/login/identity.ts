@@ -35,12 +35,6 @@ export function readClaudeIdentity(configDir: string, env: Environment): ClaudeS
   }
 }
 
-/** The e-mail address of the login kept for a configuration folder. */
-// Waits for its first caller.
-export function claudeLoginEmail(configDir: string, env: Environment): string | undefined {
-  return readClaudeIdentity(configDir, env).label;
-}
-
 /** The client's older layout wins where it is present. */
 function identityFile(configDir: string, env: Environment): string {
   const older = join(configDir, '.config.json');

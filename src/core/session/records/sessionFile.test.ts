@@ -8,7 +8,6 @@ import {
   CLIENT_NOTICE,
   readSession,
   sessionDialect,
-  sessionDialectAt,
   sessionFilesIn,
   sidecarPathOf,
 } from './sessionFile.ts';
@@ -25,17 +24,12 @@ function file(name: string, text: string): string {
   return path;
 }
 
-test('a first line tells who wrote the file, and a line of no session tells nothing', async () => {
+test('a first line tells who wrote the file, and a line of no session tells nothing', () => {
   assert.equal(sessionDialect(header), 'pi');
   assert.equal(sessionDialect(queued), 'claude');
   for (const line of ['{"kind":"contract","at":1}', header.slice(0, 12), '', '[1]', '"type"']) {
     assert.equal(sessionDialect(line), null, line);
   }
-  const long = JSON.stringify({ type: 'user', message: 'ü'.repeat(200_000) });
-  assert.equal(await sessionDialectAt(file('long', `${long}\n${header}\n`)), 'claude');
-  assert.equal(await sessionDialectAt(file('blank-first', `\n${header}`)), 'pi');
-  assert.equal(await sessionDialectAt(file('empty', '')), null);
-  assert.equal(await sessionDialectAt(join(folder, 'missing')), null);
 });
 
 test('a file is read by its content, whatever its name, and a torn line is no entry', async () => {

@@ -1,4 +1,4 @@
-import { open, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { bareToolName } from '../../tools/toolNames.ts';
@@ -25,33 +25,12 @@ export const CLIENT_NOTICE =
 
 const ENDING = '.jsonl';
 const SIDECAR_ENDING = '.served.jsonl';
-const FIRST_BLOCK_BYTES = 4 * 1_024;
 
 /** The dialect that a file's first line tells; null for a line of no session, such as a torn one or a stamp. */
 export function sessionDialect(line: string): SessionDialect | null {
   const type = parseEntry(line)?.type;
   if (typeof type !== 'string') return null;
   return type === 'session' ? 'pi' : 'claude';
-}
-
-/** The same of a file, of which no more is read than its first line takes; null when there is no file. */
-// Waits for its first caller.
-export async function sessionDialectAt(path: string): Promise<SessionDialect | null> {
-  const file = await unlessMissing(open(path, 'r'));
-  if (file === undefined) return null;
-  try {
-    let text = Buffer.alloc(0);
-    for (let length = FIRST_BLOCK_BYTES; ; length *= 2) {
-      const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(length) });
-      text = Buffer.concat([text, buffer.subarray(0, bytesRead)]);
-      const complete = bytesRead === 0 ? text : text.subarray(0, text.lastIndexOf('\n') + 1);
-      const first = firstLineOf(complete.toString());
-      if (first !== undefined) return sessionDialect(first);
-      if (bytesRead === 0) return null;
-    }
-  } finally {
-    await file.close();
-  }
 }
 
 /** Reads a conversation's file; nothing when its first line is no session's. */

@@ -34,7 +34,6 @@ test('a copy grows with its source byte for byte, an unfinished line included', 
 
   const held = await store.index('c1');
   store.release('c1');
-  assert.equal(store.holdsParsed('c1'), false);
   const read = await store.index('c1');
   assert.notEqual(read, held);
   assert.equal(read.byUuid.get('b')?.uuid, 'b');

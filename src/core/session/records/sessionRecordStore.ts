@@ -90,11 +90,6 @@ export class SessionRecordStore {
     });
   }
 
-  // Waits for its first caller.
-  holdsParsed(id: string): boolean {
-    return this.#indexes.has(id);
-  }
-
   release(id: string): void {
     this.#indexes.delete(id);
   }

@@ -63,7 +63,7 @@ test("the Claude seat stands on this computer's own login alone", async () => {
   vault.set('login', { client: 'client_missing' });
   assert.deepEqual(await flagship.resolveBinding(CLAUDE), { backend: 'claude', accountId: 'login' });
   assert.deepEqual([settings.getSteerwrightAccount(), flagship.pause('login')], [null, { class: 'client' }]);
-  assert.deepEqual([eligible(), flagship.standsOnCutOff()], [[], false]);
+  assert.deepEqual(eligible(), []);
   vault.set('login', { client: undefined });
   for (const cutOff of [
     { class: 'no_headroom', resetsAt: NOW + HOUR_MS },
@@ -71,13 +71,10 @@ test("the Claude seat stands on this computer's own login alone", async () => {
     { class: 'refused' },
   ] as const) {
     vault.noteCutOff('login', cutOff);
-    assert.deepEqual([flagship.pause('login')?.class, flagship.standsOnCutOff()], [cutOff.class, true]);
+    assert.deepEqual(flagship.pause('login')?.class, cutOff.class);
   }
-  vault.set('login', { connected: false });
-  assert.equal(flagship.standsOnCutOff(), false, 'a login that was never there');
   vault.remove('login');
   vault.noteCutOff('inProcess', { class: 'refused' });
-  assert.equal(flagship.standsOnCutOff(), false);
   await assert.rejects(flagship.resolveBinding(CLAUDE), /^Error: No signed-in model/);
 });
 

@@ -147,18 +147,6 @@ export class Flagship<Runtime> {
     return isThere && providerServesRole(providerId, 'steerwright');
   }
 
-  /** Whether the provider has cut off the Claude login that the seat can stand on. */
-  // Waits for its first caller.
-  standsOnCutOff(): boolean {
-    const { vault } = this.#options;
-    return vault
-      .list(CLAUDE_PROVIDER_ID)
-      .some(
-        (login) =>
-          this.#fitsSeat(login) && vault.connectedSync(login.id) && vault.cutOff(login.id) !== undefined,
-      );
-  }
-
   /** Why the account can't answer the steerwright, in a sentence for the person. */
   ineligibilityReason(accountId: string): SaidPart | undefined {
     const { vault, now } = this.#options;

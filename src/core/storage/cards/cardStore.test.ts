@@ -138,11 +138,9 @@ test('resolved cards are the newest that pass, the latest last', () => {
   assert.deepEqual(ids(5_002, 5, nested), ['c chose-c', 'd chose-d']);
 });
 
-test('a thread keeps its lines in order and its turn on the card, and dies with the task', () => {
+test('a thread keeps its lines in order, and dies with the task', () => {
   const { store, again } = stores();
-  assert.equal(store.awaitingAuthor('card-t1-1'), false);
   store.upsert(card({ awaiting: 'answer' }));
-  assert.equal(store.awaitingAuthor('card-t1-1'), false, 'without a thread it is nobody’s turn');
   const asked = store.appendMessage({
     cardId: 'card-t1-1',
     who: 'captain',
@@ -150,7 +148,6 @@ test('a thread keeps its lines in order and its turn on the card, and dies with 
     captainText: 'see',
     at: 10,
   });
-  assert.equal(store.awaitingAuthor('card-t1-1'), true);
   store.appendMessage({
     cardId: 'card-t1-1',
     who: 'crewmate',
@@ -160,7 +157,6 @@ test('a thread keeps its lines in order and its turn on the card, and dies with 
   });
   store.upsert(card({ awaiting: 'close-out' }));
   store.appendMessage({ cardId: 'card-t1-1', who: 'host', text: 'revised: Pick one', at: 30 });
-  assert.equal(store.awaitingAuthor('card-t1-1'), false);
   const lines = again().messages('card-t1-1');
   assert.deepEqual(
     lines.map(({ who, at, answersMessage }) => [who, at, answersMessage]),
@@ -181,23 +177,6 @@ test('a thread keeps its lines in order and its turn on the card, and dies with 
     store.listOpen().map(({ id }) => id),
     ['other'],
   );
-});
-
-test('a held revision shows its links once its opening releases them', () => {
-  const { db, store } = stores();
-  const links = { targets: [{ label: 'Title', region: 'title' as const }], removed: 1 };
-  const line = { cardId: 'card-t1-1', who: 'host', text: 'revised: Pick one' } as const;
-  store.appendMessage({ ...line, revision: { ...links, heldIn: 'l1' } });
-  store.appendMessage({ ...line, revision: links });
-  const shown = () => store.messages('card-t1-1').map(({ revision }) => revision);
-  assert.deepEqual(shown(), [undefined, links]);
-  assert.equal(store.releaseRevisions('card-t1-1', 'l2'), false);
-  assert.equal(store.releaseRevisions('card-t1-1', 'l1'), true);
-  assert.deepEqual(shown(), [links, links]);
-
-  db.exec("UPDATE card_messages SET revision_json = '{cut'");
-  assert.deepEqual(shown(), [undefined, undefined]);
-  assert.equal(store.releaseRevisions('card-t1-1', 'l1'), false);
 });
 
 test('what cannot be read of a saved card is left off, and the card is still shown', () => {

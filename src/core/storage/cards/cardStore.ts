@@ -3,15 +3,7 @@ import { type CardAction, cardActionSchema, mergeEffectOf } from '../../../share
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import type { AppDatabase } from '../appDatabase.ts';
-import {
-  jsonColumn,
-  numberColumn,
-  optionalNumber,
-  optionalText,
-  parseJson,
-  type Row,
-  textColumn,
-} from '../columns.ts';
+import { jsonColumn, numberColumn, optionalNumber, optionalText, type Row, textColumn } from '../columns.ts';
 import { OPEN_CARD, RESOLVED_CARD } from '../predicates.ts';
 import { prepared } from '../statements.ts';
 import { cardColumns, readCardRow, UPSERT_CARD } from './cardRow.ts';
@@ -21,7 +13,7 @@ import {
   observationColumns,
   readObservationRow,
 } from './observation.ts';
-import { messageColumns, type NewCardMessage, readMessageRow, savedRevisionSchema } from './threadRow.ts';
+import { messageColumns, type NewCardMessage, readMessageRow } from './threadRow.ts';
 
 /** Cards were of several kinds once; the versions that are kept of them still name one. */
 export const ONE_CARD_KIND = 'card';
@@ -269,40 +261,6 @@ export class CardStore {
       `SELECT card_id, coalesce(captain_text, text) AS typed FROM card_messages WHERE id = ? AND who = 'captain'`,
     ).get(messageId);
     return row && { cardId: textColumn(row, 'card_id'), text: textColumn(row, 'typed') };
-  }
-
-  /** Whether the card's author owes the captain a reply. The saved hold alone tells, never who wrote last. */
-  // Waits for its first caller.
-  awaitingAuthor(cardId: string): boolean {
-    const owed = prepared(
-      this.#db,
-      `SELECT 1 FROM cards WHERE id = ? AND awaiting = 'answer'
-        AND EXISTS (SELECT 1 FROM card_messages WHERE card_id = cards.id)`,
-    ).get(cardId);
-    return owed !== undefined;
-  }
-
-  /** Shows the changes that lines of the thread held back in this opening; false when there were none to read. */
-  // Waits for its first caller.
-  releaseRevisions(cardId: string, lifecycleId: string): boolean {
-    return this.#db.transaction(() => {
-      const lines = prepared(
-        this.#db,
-        'SELECT id, revision_json FROM card_messages WHERE card_id = ? AND revision_json IS NOT NULL',
-      ).all(cardId);
-      let released = false;
-      for (const line of lines) {
-        const revision = parseJson(textColumn(line, 'revision_json'), savedRevisionSchema);
-        if (revision?.heldIn !== lifecycleId) continue;
-        const { heldIn, ...shown } = revision;
-        prepared(this.#db, 'UPDATE card_messages SET revision_json = ? WHERE id = ?').run(
-          JSON.stringify(shown),
-          numberColumn(line, 'id'),
-        );
-        released = true;
-      }
-      return released;
-    });
   }
 
   /** Records one thing about a card and answers it as kept. */

@@ -1,5 +1,4 @@
 import type { SQLInputValue } from 'node:sqlite';
-import { z } from 'zod';
 import {
   CARD_VOICES,
   type CardMessage,
@@ -15,16 +14,10 @@ export interface NewCardMessage extends Omit<CardMessage, 'id' | 'at' | 'revisio
   readonly at?: number | undefined;
   /** The typed words alone, where pasted files are folded into `text`. */
   readonly captainText?: string | undefined;
-  readonly revision?: NewRevision | undefined;
+  readonly revision?: CardRevisionLinks | undefined;
 }
 
 /** The changes that a host line points at. */
-export interface NewRevision extends CardRevisionLinks {
-  /** The opening of the card in which the new version is held back: until its release the line shows no links. */
-  readonly heldIn?: string | undefined;
-}
-
-export const savedRevisionSchema = cardRevisionLinksSchema.extend({ heldIn: z.string().optional() });
 
 const detailsSchema = cardMessageSchema.pick({
   notes: true,
@@ -48,7 +41,7 @@ export function messageColumns(line: NewCardMessage, now: number): Record<string
 }
 
 export function readMessageRow(row: Row): CardMessage {
-  const revision = jsonColumn(row, 'revision_json', savedRevisionSchema);
+  const revision = jsonColumn(row, 'revision_json', cardRevisionLinksSchema);
   return {
     id: numberColumn(row, 'id'),
     cardId: textColumn(row, 'card_id'),
@@ -56,6 +49,6 @@ export function readMessageRow(row: Row): CardMessage {
     text: textColumn(row, 'text'),
     at: numberColumn(row, 'at'),
     ...readFields(row, 'details_json', detailsSchema),
-    ...(revision && revision.heldIn === undefined && { revision }),
+    ...(revision && { revision }),
   };
 }

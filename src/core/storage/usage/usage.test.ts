@@ -61,8 +61,7 @@ test('a row keeps what was reported and nothing else, one for each model of a tu
     ['opus', 10, null, 2],
     ['haiku', 2, null, 1],
   ]);
-  assert.equal(store.latestForTask('t2')?.output, 5);
-  assert.deepEqual([store.byTask('never ran'), store.latestForTask('never ran')], [[], undefined]);
+  assert.deepEqual(store.byTask('never ran'), []);
 });
 
 test("an account's estimate is that of its own provider and calendar month", () => {

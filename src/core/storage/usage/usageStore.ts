@@ -61,13 +61,6 @@ export class UsageStore {
     return prepared(this.#db, 'SELECT * FROM usage_records WHERE task_id = ? ORDER BY id').all(taskId);
   }
 
-  // Waits for its first caller.
-  latestForTask(taskId: string): Row | undefined {
-    return prepared(this.#db, 'SELECT * FROM usage_records WHERE task_id = ? ORDER BY id DESC LIMIT 1').get(
-      taskId,
-    );
-  }
-
   /** What was used on an account after one moment and up to another, as prices of allowances count it. */
   usedOn(accountId: string, after: number, until: number): number {
     return accountUsage(this.#db, { accountId, after, until });

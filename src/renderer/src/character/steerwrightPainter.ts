@@ -1,34 +1,16 @@
 import { clamp01 } from '../../../shared/stage/curves.ts';
-import { type Attention, type FigureFrame, FigureSim } from '../../../shared/stage/figureSim.ts';
-import type { MachineSnapshot } from '../../../shared/stage/machineSnapshot.ts';
+import { type FigureFrame, FigureSim } from '../../../shared/stage/figureSim.ts';
 import type { StagePoint } from '../../../shared/stage/orbitFrame.ts';
 import { type Decorations, drawAround } from './drawAround.ts';
 import { drawFace, placeEyes } from './drawFace.ts';
 import { drawPanes, drawWires, placeBody, RADIUS_SHARE } from './drawFigure.ts';
 import { drawReplyGarnish } from './drawReplyGarnish.ts';
 import { layLight } from './layLight.ts';
-import type { Brush, StageFrame, StageLook } from './runDrawing.ts';
+import type { Brush, StageLook } from './runDrawing.ts';
 
 /** The body of one canvas's steerwright. It outlives every change of the canvas's pixels. */
 export function createSim(random: () => number = Math.random): FigureSim {
   return new FigureSim(random);
-}
-
-/** Moves the body on by the frame's step and draws it, as `paintFigure` does. */
-// Waits for its first caller.
-export function drawFrame(
-  brush: Brush,
-  sim: FigureSim,
-  snapshot: MachineSnapshot,
-  size: number,
-  frame: StageFrame,
-  look: StageLook,
-  attention?: Attention,
-): readonly StagePoint[] {
-  const figure = frame.settled
-    ? sim.settle(snapshot)
-    : sim.advance(snapshot, frame.step, frame.realStep, attention);
-  return paintFigure(brush, figure, size, look);
 }
 
 /** Draws the figure on a cleared canvas of `size` page pixels a side. Answers where its points stand, from its middle. */

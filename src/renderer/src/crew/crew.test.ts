@@ -8,7 +8,7 @@ import { FIRST_CREWMATE_NOTE } from '../../../shared/firstCrewmateNote.ts';
 import { type CrewWord, EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import { DEFAULT_LAYOUT } from '../../../shared/records/layout.ts';
 import type { TaskBoard, TaskView } from '../../../shared/records/taskBoard.ts';
-import { planePhase, planeRadius, projectPlane } from '../../../shared/stage/orbit/planes.ts';
+import { PLANES_FORMATION, planeRadius, projectPlane } from '../../../shared/stage/orbit/planes.ts';
 import { FIGURE_PX } from './fitCrew.ts';
 
 const boardOf = (seq: number, tasks: readonly TaskView[]): TaskBoard => ({
@@ -78,7 +78,7 @@ test('with less motion asked for the crew stands still, also after somebody came
 test('where little room is left the steerwright is as small as its crew, and stays inside its orbit', async () => {
   const { window, person, until } = await still.open('window');
   await until(`${NAMES} === "Task a,Task b"`);
-  const seat = projectPlane(0, planePhase(0, 0), planeRadius(0, [2]));
+  const seat = projectPlane(0, PLANES_FORMATION.phase(0), planeRadius(0, [2]));
   for (const height of [800, 460]) {
     await person.resize({ width: 1280, height });
     await until(`(() => {

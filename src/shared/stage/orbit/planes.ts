@@ -45,13 +45,6 @@ export const GROWING_RING = {
 
 export const PLANES_GLYPH_PX = 27;
 
-/** An orbit's turn at a stage time. */
-// Waits for its first caller.
-export function planePhase(orbit: number, time: number): number {
-  const { phase, rate } = planeOf(orbit);
-  return phase + (rate * time) / 1000;
-}
-
 /** The first orbit's radius with so many on it and no second one. */
 export function outerPlaneRadius(count: number): number {
   const { least, notch } = GROWING_RING.outer;

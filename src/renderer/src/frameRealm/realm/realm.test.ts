@@ -6,7 +6,7 @@ import { makePages } from '../../../../../scripts/pages.ts';
 import { panelEventKey } from '../../../../shared/panels/frameConfig.ts';
 import type { FrameBridge, FrameNews } from '../frameBridge.ts';
 import { frameBridge } from './bridge.ts';
-import { cardData, cardKept, cardRevision, frameKeep } from './panelCard.ts';
+import { cardData, frameKeep } from './panelCard.ts';
 import { panelMeans } from './panelProps.ts';
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
@@ -51,9 +51,6 @@ function realm(reads: readonly string[] = []) {
 
 test('a card is drawn with what it holds, and keeps its place', async () => {
   assert.deepEqual(cardData({ card: { data: { piece: 'a' }, kept: { scroll: 80 } } }), { piece: 'a' });
-  assert.deepEqual(cardKept({ card: { kept: { scroll: 80 } } }), { scroll: 80 });
-  assert.deepEqual([cardKept({ card: { data: 1 } }), cardRevision(undefined)], [null, 0]);
-  assert.equal(cardRevision({ card: { data: 1, revision: 3 } }), 3);
   const { bridge, acted } = realm();
   await frameKeep(bridge)({ scroll: 120 });
   assert.deepEqual(acted, [['card.keep', { scroll: 120 }]]);

@@ -4,20 +4,16 @@ import now from '../../../../panels/now/manifest.json' with { type: 'json' };
 import { type AppPanelFolder, gatedManifest, sidePanelsOf } from './gatedPanels.ts';
 import { nowCommandWords } from './nowCommandWords.ts';
 import { createPanelSource } from './panelSource.ts';
-import { BUILTIN_PLUGIN_ID, CARD_PRESENTATIONS, PluginHost, registerBuiltinPlugin } from './pluginHost.ts';
+import { CARD_PRESENTATIONS, PluginHost, registerBuiltinPlugin } from './pluginHost.ts';
 import { parsePluginManifest } from './pluginManifest.ts';
 
-test("the app's own plugin dresses its cards, and any other card is a note", () => {
+test("the app's own plugin dresses its cards", () => {
   const host = new PluginHost({ reads: [] });
   registerBuiltinPlugin(host);
   assert.deepEqual(
     host.cardKinds.list().map(({ kind }) => kind),
     [...CARD_PRESENTATIONS, 'task-record'],
   );
-  for (const kind of CARD_PRESENTATIONS)
-    assert.equal(host.describeCardKind(kind).pluginId, BUILTIN_PLUGIN_ID);
-  const neutral = { pluginId: 'host', chrome: 'note', body: { streaming: 'html' } };
-  assert.deepEqual(host.describeCardKind('never-heard-of'), neutral);
 });
 
 test('panels come and go with their plugin, and no two have one id', () => {

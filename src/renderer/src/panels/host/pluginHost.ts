@@ -8,18 +8,11 @@ export const CARD_PRESENTATIONS = ['decision', 'note', 'report'] as const;
 /** Only the window makes one: no stored card has a kind. */
 export const TASK_RECORD_KIND = 'task-record';
 
-export interface CardKindDescription extends Omit<CardKind, 'kind'> {
-  readonly pluginId: string;
-}
-
 export interface PluginSection extends SettingsSection {
   readonly pluginId: string;
   /** The named reads that its frame may hold: those of its plugin. */
   readonly reads: readonly string[];
 }
-
-/** A card of a kind that nobody registered. */
-const NEUTRAL: CardKindDescription = { pluginId: 'host', chrome: 'note', body: { streaming: 'html' } };
 
 /** What plugins bring to the window: panels for its rails, dresses for cards, and sections for Settings. */
 export class PluginHost {
@@ -59,15 +52,6 @@ export class PluginHost {
       this.#plugins.delete(plugin.id);
       this.#changed();
     };
-  }
-
-  // Waits for its first caller.
-  describeCardKind(kind: string): CardKindDescription {
-    for (const { id, contributes } of this.#plugins.values()) {
-      const known = contributes.cardKinds.find((each) => each.kind === kind);
-      if (known) return { pluginId: id, chrome: known.chrome, body: known.body };
-    }
-    return NEUTRAL;
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
