@@ -1,6 +1,7 @@
 import { appPathsFor } from '../../src/core/common/paths.ts';
 import type { CrewTurn } from '../../src/core/crew/crewCore.ts';
 import { CrewProofs } from '../../src/core/crew/reports/proofs.ts';
+import { ReportedFiles } from '../../src/core/crew/reports/reportedFiles.ts';
 import { CrewReportIntake } from '../../src/core/crew/reports/reports.ts';
 import { DecisionStore } from '../../src/core/storage/decisionStore.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
@@ -27,6 +28,7 @@ export class ReportingCrew {
   /** What its working copy holds beyond the project. */
   held = { dirty: false, unlandedCommits: 0 };
   readonly paths;
+  readonly files: ReportedFiles;
 
   constructor(t: { readonly after: (end: () => void) => void }, task: Partial<NewTask> = {}) {
     const world = new TestCards(t);
@@ -35,6 +37,7 @@ export class ReportingCrew {
     this.world = world;
     this.paths = appPathsFor(testFolder(t));
     this.inbox = new InboxStore(db, now);
+    this.files = new ReportedFiles({ paths: this.paths, tasks: service });
     this.intake = new CrewReportIntake({
       answerSteps: () => ['Show the answer on a note with answering set.'],
       now,
@@ -47,6 +50,7 @@ export class ReportingCrew {
       runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
       isAccountHeld: () => false,
       taskCopies: { heldWork: async () => this.held },
+      reportedFiles: this.files,
       proofs: new CrewProofs({
         ...{ tasks: service, cards: world.cards, inbox: this.inbox, paths: this.paths, now },
         taskCopies: { branchHead: async () => this.head },

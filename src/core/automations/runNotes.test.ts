@@ -44,7 +44,7 @@ test("a run's crewmate has the page of the runs before it, and its report leaves
       return 'Reported.';
     },
   };
-  const delegate = notes.toolsFor({ id: 'first' }, reports);
+  const delegate = { takesFiles: true as const, ...notes.toolsFor({ id: 'first' }, reports) };
   const [tool = assert.fail()] = bindTools([REPORT_TOOL], delegate);
   for (let report = 0; report < 2; report += 1) {
     const { text } = await tool.run({ text: 'Done.', files: [first] }, new AbortController().signal);

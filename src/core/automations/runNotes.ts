@@ -70,10 +70,11 @@ export class RunNotes {
   ): CrewmateToolDelegate => {
     if (!onReport || !this.#ruleOf(id)) return {};
     return {
-      takesFiles: true,
-      onReport: async ({ files, ...report }, call) => {
-        if (files === undefined) return onReport(report, call);
-        const keep = await this.take(id, files);
+      onReport: async ({ files = [], ...said }, call) => {
+        const [pages, others] = [files.filter(isPage), files.filter((file) => !isPage(file))];
+        const report = { ...said, ...(others.length > 0 && { files: others }) };
+        if (pages.length === 0) return onReport(report, call);
+        const keep = await this.take(id, pages);
         let answer = '';
         const alongside = (reported: string) => {
           answer = `${reported} ${keep()}`;
@@ -129,6 +130,10 @@ export class RunNotes {
   #fileOf(taskId: string): string {
     return join(crewmateAutomationDir(this.#host.paths, taskId), RULE_NOTES_FILE);
   }
+}
+
+function isPage(file: string): boolean {
+  return basename(file) === RULE_NOTES_FILE;
 }
 
 function tooLong(size: string): Error {

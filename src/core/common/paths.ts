@@ -53,14 +53,16 @@ export function appPathsFor(userData: string): AppPaths {
 }
 
 /**
- * What stays of a closed task's folder, because the closed record shows it: conversations, what its cards and its
- * change's story show, what was kept of its work elsewhere, and what could not be ended.
+ * What stays of a closed task's folder, because the closed record shows it or others may still need it: conversations,
+ * what its cards and its change's story show, the files that it reported, what was kept of its work elsewhere, and what
+ * could not be ended.
  */
 export const KEPT_TASK_PARTS: ReadonlySet<string> = new Set([
   'sessions',
   'card-pictures',
   'story',
   'proof',
+  'reported',
   'placed',
   'left-running.json',
 ]);
@@ -103,6 +105,16 @@ export function crewmateSkillsDir(paths: Pick<AppPaths, 'crewmatesDir'>, taskId:
 /** A crewmate's own temporary files. */
 export function crewmateTempDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'temp');
+}
+
+/** The files that a crewmate reported, as they were then. */
+export function crewmateReportedDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'reported');
+}
+
+/** What came to a task's crewmate from elsewhere. */
+export function crewmateHandoverDir(paths: AppPaths, taskId: string): string {
+  return join(crewmateTempDir(paths, taskId), 'handed-over');
 }
 
 /** What is kept of a task's work on another computer. */

@@ -68,6 +68,7 @@ import { type HoldEvents, HoldRules } from './holds/holds.ts';
 import { CaptainOverrides, type OverridesHost } from './holds/overrides.ts';
 import { followupTools } from './reports/followups.ts';
 import { CrewProofs, unreadProof } from './reports/proofs.ts';
+import { ReportedFiles } from './reports/reportedFiles.ts';
 import { CrewReportIntake } from './reports/reports.ts';
 import { reviewsOf } from './reports/review.ts';
 import { CrewCardReaders } from './spec/cardReaders.ts';
@@ -206,7 +207,9 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   });
   const steerwright = () => later().steerwrightForCrew;
   const settling = () => later().settlingForCrew;
+  const reportedFiles = new ReportedFiles({ paths, tasks });
   const reports = new CrewReportIntake({
+    reportedFiles,
     ...witnessed,
     answerSteps: (taskId) => steerwright().answerSteps(taskId),
     inbox,
@@ -438,6 +441,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   const supervisor = new CrewSupervisor(
     {
       ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, lease, facts, postures },
+      reportedFiles,
       ...{ starts, intake, starting, heldStarts, operations },
       overrides: new CaptainOverrides({ tasks, cards, cardStore: ground.cardStore, inbox, steer, now }),
       ...{ gates, holdRules },

@@ -9,6 +9,7 @@ import type { CostLimits } from './holds/costs.ts';
 import type { CrewGates } from './holds/gate.ts';
 import type { HoldRules } from './holds/holds.ts';
 import type { CaptainOverrides } from './holds/overrides.ts';
+import type { ReportedFiles } from './reports/reportedFiles.ts';
 import type { IdleLadder } from './standing/ladder.ts';
 import type { NextMove } from './standing/nextMove.ts';
 import type { WorkPostures } from './standing/posture.ts';
@@ -35,6 +36,7 @@ export interface CrewMembers {
   readonly watchdog: CrewWatchdog;
   readonly ladder: IdleLadder;
   readonly reports: CrewReports;
+  readonly reportedFiles: ReportedFiles;
   readonly ending: TaskEnding;
   readonly lease: TurnLease;
   readonly facts: CrewFacts;

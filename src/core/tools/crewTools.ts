@@ -46,7 +46,7 @@ function steerTool<Call>({ steerCrewmate, heldSteerText }: CrewDelegate<Call>): 
           .enum(['expected', 'guidance-only'])
           .optional()
           .describe('"expected", which is usual, asks for an answer; "guidance-only" asks for none.'),
-        files_from: optionalText.describe('The task whose handed-over files go with the message.'),
+        files_from: optionalText.describe('A task whose reported files go with the message.'),
       }),
       run: async ({ task_id, message, response_mode: mode = 'expected', files_from }, call: Call) => {
         const options = givenFields({ mode, filesFrom: files_from });

@@ -103,7 +103,7 @@ export interface CrewmateToolDelegate {
     },
     call: CrewCall,
   ) => Promise<string>;
-  /** For the run of an automation: files go with a report, and are kept with it or refused with it. */
+  /** Files may go with a report, which is refused where they can't be kept. */
   readonly takesFiles?: true;
   /** Validation runs can be recorded, so a report may carry one. */
   readonly keepsValidation?: true;

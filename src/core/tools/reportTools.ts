@@ -65,7 +65,11 @@ const reportSchema = z.object({
     .describe('Your answers to requests that you were sent, each by its ids.'),
   result: z.unknown().optional().describe('The typed result, when your brief gives its shape.'),
   validation: wholeValue.optional().describe(VALIDATION_WORDS),
-  files: z.array(z.string()).min(1).optional().describe("The path of your automation's notes."),
+  files: z
+    .array(z.string())
+    .min(1)
+    .optional()
+    .describe('Paths of files that another task may need. They are kept as they are now.'),
 });
 
 const REPORT_WORDS = {

@@ -24,6 +24,7 @@ import { deliverableOf } from '../starting/workShape.ts';
 import { type CaptainWait, judgeDeclaration } from './declarations.ts';
 import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } from './gatherWitnesses.ts';
 import type { CrewProofs } from './proofs.ts';
+import type { ReportedFiles } from './reportedFiles.ts';
 import { sortReport } from './sortReport.ts';
 
 type StandingWait = NonNullable<TaskRecord['delivery']>['captainWait'];
@@ -38,6 +39,7 @@ export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
   readonly answerSteps: (taskId: string) => readonly string[];
   readonly taskCopies: Pick<TaskCopies, 'heldWork'>;
+  readonly reportedFiles: Pick<ReportedFiles, 'keep'>;
   readonly proofs: Pick<CrewProofs, 'consumeValidationEffect' | 'take' | 'takeOver'>;
 }
 
@@ -74,8 +76,11 @@ export class CrewReportIntake implements CrewReports {
     const isProven = deliverableOf({ intent, shape }) === 'change' || shape?.review_of !== undefined;
     return {
       ...(isProven && { keepsValidation: true }),
-      onReport: ({ text, summary, declaration }, { alongside }) =>
-        this.take(id, text, summary, declaration, alongside),
+      ...(!shape?.unsafe_data_reader && { takesFiles: true }),
+      onReport: async ({ text, summary, declaration, files }, { alongside }) => {
+        if (files) await this.#host.reportedFiles.keep(this.#liveTask(id), files);
+        return this.take(id, text, summary, declaration, alongside);
+      },
       onProgress: async ({ text, plan }, { alongside }) =>
         tasks.atomic(() => {
           tasks.noteProgress(id, text, 'crewmate', plan);

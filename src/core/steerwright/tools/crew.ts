@@ -6,6 +6,7 @@ import { AUTOMATIC_EMOTE_WORDS } from '../../../shared/words/emotes.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { CrewConversations, CrewHolds, CrewSteering } from '../../crew/crewCore.ts';
 import type { CrewFacts } from '../../crew/facts.ts';
+import type { ReportedFiles } from '../../crew/reports/reportedFiles.ts';
 import type { CrewIntake } from '../../crew/starting/intake.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -19,6 +20,7 @@ export interface CrewToolOwners {
       readonly steer: Pick<CrewSteering, 'heldSteerText' | 'steerCrewmate'>;
       readonly costLimits: CrewHolds;
       readonly sessions: Pick<CrewConversations, 'interruptCrewmate'>;
+      readonly reportedFiles: Pick<ReportedFiles, 'handFiles'>;
       readonly facts: Pick<CrewFacts, 'crewStatus'>;
     };
   };
@@ -34,7 +36,7 @@ export function crewTools({
   quotaGates,
   broadcastEvent,
 }: CrewToolOwners): readonly SteerwrightTool[] {
-  const { intake, steer, costLimits, sessions, facts } = supervisor.members;
+  const { intake, steer, costLimits, sessions, facts, reportedFiles } = supervisor.members;
   const source = ({ turn }: SteerwrightCall) => ({ via: 'tool', decision: turn.decision });
   return createCrewTools<SteerwrightCall>({
     async commission(input, { origin, took }) {
@@ -45,13 +47,19 @@ export function crewTools({
       return commissioned;
     },
     async steerCrewmate(reference, message, { mode, filesFrom }, call) {
-      if (filesFrom) throw new Error('Files can not be handed over yet, so nothing was sent.');
-      const { id } = tasks.graph.mustResolve(reference);
+      const task = tasks.graph.mustResolve(reference);
+      const { id } = task;
       call.tie(id);
+      const files = filesFrom && (await reportedFiles.handFiles(tasks.graph.mustResolve(filesFrom), task));
       const asked = mode === 'expected' ? call.asks.current() : undefined;
       const request = asked && { message: asked.id, kept: (requestId: string) => call.tie(id, requestId) };
       const options = { source: source(call), behind: true, request };
-      const delivery = await steer.steerCrewmate(id, message, 'steerwright', options);
+      const delivery = await steer.steerCrewmate(
+        id,
+        files ? `${message}\n\n${files}` : message,
+        'steerwright',
+        options,
+      );
       // A message that waits for the crewmate's answer doesn't wait for its work.
       call.took({ kind: 'work', ref: id, work: asked ? [] : [id], delivered: true });
       broadcastEvent({ type: 'steerwright_emote', emote: 'nod', text: AUTOMATIC_EMOTE_WORDS.nod });
