@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { type Home, press, savedSecret, startHome, until } from '../../../test/standins/secretsHome.ts';
 import type { SecretsView } from '../../shared/records/secretsView.ts';
+import type { SecretRecoveryFiles } from '../host.ts';
 
 const ranIn = ({ folder }: Home) => {
   const out = join(folder, 'out');
@@ -144,4 +145,41 @@ test('a copied value leaves the clipboard after a minute, and with the app', asy
   assert.match(clipboard.held, /staple/);
   await home.core.dispose();
   assert.equal(clipboard.held, '');
+});
+
+test('what ran before a recovery never runs again, and the history goes whole', async (t) => {
+  let saved: Awaited<ReturnType<SecretRecoveryFiles['read']>>;
+  const home = await startHome(t, {
+    secretRecoveryFiles: {
+      save: async (archive, key) => {
+        saved = { archive: Uint8Array.from(archive), key: Uint8Array.from(key) };
+        return 'saved';
+      },
+      read: async () => saved && { archive: saved.archive, key: Uint8Array.from(saved.key) },
+    },
+  });
+  const act = (kind: 'backup-recovery' | 'restore-recovery' | 'delete-history') =>
+    home.core.dispatch('amx:secrets:action', [{ kind }]);
+  const { ref } = await savedSecret(home);
+  const { inject } = home.core.services.secretsFor('T1');
+  const run = async (id: string) => {
+    const { request } = await inject(counting(home, ref, id));
+    await press(home, 'card-secrets-use-', /Allow once/);
+    await until(() => home.core.services.secrets.owner.current?.requests.settled(request));
+  };
+  await run('before');
+  await act('backup-recovery');
+  await run('after');
+  assert.equal((await act('restore-recovery')).availability, 'available');
+  for (const id of ['before', 'after']) {
+    assert.equal((await inject(counting(home, ref, id))).state, 'completed');
+  }
+  // With its key gone, only the archive tells what ran.
+  home.store.items.delete('root');
+  const restored = await act('restore-recovery');
+  assert.deepEqual([restored.availability, restored.history.length], ['available', 1]);
+  assert.equal((await inject(counting(home, ref, 'before'))).state, 'completed');
+  assert.equal(ranIn(home), 2);
+  const cleared = await answered(home, await act('delete-history'), /Delete/);
+  assert.deepEqual([cleared.history.length, cleared.historyBytes], [0, 0]);
 });
