@@ -20,6 +20,7 @@ import { createDecisions } from './decisions/createDecisions.ts';
 import { createResetWeigher } from './decisions/savedResets/createResetWeigher.ts';
 import { createTagging } from './decisions/tagging/createTagging.ts';
 import { startTagging } from './decisions/tagging/startTagging.ts';
+import { createDevices } from './devices/createDevices.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
@@ -100,6 +101,7 @@ export function createServices(ground: CoreGround) {
     .with(createResetWeigher)
     .with(createCards)
     .with(createSecrets, startSecrets)
+    .with(createDevices)
     .with(createProjects, startProjects)
     .with(createKnowledge)
     .with(createPersonal, startPersonal)

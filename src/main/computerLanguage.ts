@@ -16,7 +16,13 @@ export function languageForPages(packaged: boolean): string {
   return `?${told}`;
 }
 
+/** Speaks the language that the person chose, or the computer's where they chose none. */
+export function speakChosenLanguage(packaged: boolean, choice: string | undefined): Promise<void> {
+  const asked = languageOverride(process.env, packaged);
+  return speakLanguage(chosenLanguage(asked ?? choice, [computerLanguage()]));
+}
+
 /** Speaks the computer's language until the person's own choice is read. */
 export function speakComputerLanguage(packaged: boolean): Promise<void> {
-  return speakLanguage(chosenLanguage(languageOverride(process.env, packaged), [computerLanguage()]));
+  return speakChosenLanguage(packaged, undefined);
 }

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
-import { testCore } from '../../test/standins/testCore.ts';
+import { type TestContext, test } from 'node:test';
+import { testCore, testFolder, testHost } from '../../test/standins/testCore.ts';
 import { Shell } from './shell.ts';
+
+const testApp = (t: TestContext) => testHost(testFolder(t)).app;
 
 test('someone is here while a window is in front, unless the screen is locked or the captain is on the phone', async (t) => {
   const core = await testCore(t);
@@ -19,7 +21,14 @@ test('someone is here while a window is in front, unless the screen is locked or
       return () => hearLock.delete(listener);
     },
   };
-  const shell = new Shell({ startCore: async () => core, tell: () => {}, presence, now: () => now });
+  const shell = new Shell({
+    app: testApp(t),
+    startCore: async () => core,
+    tell: () => {},
+    presence,
+    now: () => now,
+  });
+  t.after(() => shell.dispose());
   const { someoneHere } = core.services;
   await shell.start();
   const lock = (isLocked: boolean) => {
@@ -51,7 +60,12 @@ test('a quit while the core starts waits for it, and ends it once', async (t) =>
   const core = await testCore(t);
   let ends = 0;
   const starting = Promise.withResolvers<typeof core>();
-  const shell = new Shell({ headless: true, startCore: () => starting.promise, tell: () => {} });
+  const shell = new Shell({
+    app: testApp(t),
+    headless: true,
+    startCore: () => starting.promise,
+    tell: () => {},
+  });
   const started = shell.start();
   let gone = false;
   const ended = shell.dispose().then(() => {
@@ -69,6 +83,7 @@ test('a quit while the core starts waits for it, and ends it once', async (t) =>
   assert.equal(ends, 1);
 
   const failing = new Shell({
+    app: testApp(t),
     headless: true,
     startCore: () => Promise.reject(new Error('no')),
     tell: () => {},

@@ -1,38 +1,67 @@
 import type { BrowserViewer } from '../core/actor.ts';
 import { CAPTAIN } from '../core/actor.ts';
-
+import { dataPath } from '../core/common/dataFolder.ts';
+import { JoinedHome, type JoinedRecord, type LeftHome } from '../core/connection/joinedHome.ts';
+import type { HostApp } from '../core/host.ts';
 import type { Core } from '../core/index.ts';
+import type { ShellPreferencesService } from '../core/preferences/shellPreferences.ts';
 import { corePartMissing } from '../shared/i18n/messages.ts';
 import type { CoreInvokeChannel, InvokeResponse } from '../shared/ipc.ts';
 import type { JoinResult, ThisMac } from '../shared/records/thisMac.ts';
 import { Attendance, type PresenceWatch } from './attendance.ts';
+import type { StartedConnection } from './link/startConnection.ts';
+import type { OpenPage } from './openOutside.ts';
 import type { RequestDoor } from './requestDoor.ts';
+import type { ViewBackend, ViewBackendOptions } from './view/viewBackend.ts';
 import type { ShellPush } from './windowEvents.ts';
 
 export interface ShellOptions {
+  readonly app: Pick<HostApp, 'userDataDir' | 'packaged' | 'version' | 'platform'>;
   /** There is no window, and nobody to see one. */
   readonly headless?: boolean;
   /** Starts this computer's own core; called once. */
   readonly startCore: () => Promise<Core>;
   /** Hears everything that the windows are to hear. */
   readonly tell: (...push: ShellPush) => void;
+  readonly windows?: ShellWindows;
   readonly presence?: PresenceWatch;
   readonly now?: () => number;
+  /** How a view connects, where a test says so. */
+  readonly link?: ViewBackendOptions['link'];
+}
+
+/** What the shell does with the app's windows. */
+export interface ShellWindows {
+  /** Has them read everything anew, from another steerwright. */
+  readonly restart: () => void;
+  /** Ends the app, and starts it again. */
+  readonly relaunch: () => void;
+  readonly openPage: OpenPage;
+  readonly speak: (language: string | undefined) => void;
 }
 
 /**
- * Owns where the steerwright lives that the windows show. So far that is always this computer: the windows ask its own
- * core, and hear it.
+ * Owns where the steerwright lives that the windows show: on this computer, whose core then runs here, or on another one
+ * that it joined.
  */
 export class Shell implements RequestDoor {
   readonly #options: ShellOptions;
+  readonly #joined: JoinedHome;
   readonly #attendance: Attendance | undefined;
   #core: Core | null = null;
+  /** The one core that this process ever starts. */
   #starting: Promise<Core> | undefined;
+  #connection: Promise<StartedConnection | undefined> | undefined;
+  #stopHearing: (() => void) | undefined;
+  #view: ViewBackend | undefined;
+  /** Requests wait while the windows change from one steerwright to the other. */
+  #changing: Promise<unknown> | undefined;
+  #isJoining = false;
   #ended: Promise<void> | undefined;
 
   constructor(options: ShellOptions) {
     this.#options = options;
+    this.#joined = new JoinedHome(this.#folder);
     if (options.headless) return;
     this.#attendance = new Attendance({
       presence: options.presence,
@@ -49,14 +78,9 @@ export class Shell implements RequestDoor {
   /** Starts nothing once the shell has ended: the data folder may be another's by then. */
   async start(): Promise<void> {
     if (this.#ended) return;
-    this.#starting = this.#options.startCore();
-    const core = await this.#starting;
-    this.#core = core;
-    if (this.#attendance) core.services.someoneHere.tell(this.#attendance.here);
-    core.events.subscribe((...push) => {
-      if (push[0] === 'amx:window:captain-on-phone') this.#attendance?.captainOnPhone();
-      this.#options.tell(...push);
-    });
+    const record = this.#options.headless ? null : this.#joined.read();
+    this.#changing = record && record.grant.kind !== 'work' ? this.#startView(record) : this.#startHome();
+    await this.#changing;
   }
 
   async dispatch<Channel extends CoreInvokeChannel>(
@@ -64,22 +88,58 @@ export class Shell implements RequestDoor {
     args: readonly unknown[],
     viewer?: BrowserViewer,
   ): Promise<InvokeResponse<Channel>> {
-    const core = this.#core ?? (await this.#starting);
-    if (core === undefined) throw new Error(corePartMissing());
-    return core.dispatch(channel, args, CAPTAIN, viewer);
+    await this.#changing;
+    if (this.#view) return this.#view.dispatch(channel, args, viewer);
+    if (!this.#core) throw new Error(corePartMissing());
+    return this.#core.dispatch(channel, args, CAPTAIN, viewer);
   }
 
   thisMac(): ThisMac {
-    return { role: 'home', left: null };
+    if (this.#view) return this.#view.thisMac();
+    const left = this.#joined.left();
+    if (!left) return { role: 'home', left };
+    const { at: _, ...told } = left;
+    return { role: 'home', left: told };
   }
 
-  /** Shows another computer's steerwright here. */
-  async join(_link: string): Promise<JoinResult> {
-    throw new Error(corePartMissing());
+  /** How the windows look, once whoever answers them is there. */
+  get preferences(): ShellPreferencesService | undefined {
+    return this.#view?.preferences ?? this.#core?.services.preferences;
   }
 
-  /** Ends showing another computer's steerwright, where one is shown. */
-  async leave(): Promise<void> {}
+  /** Shows another computer's steerwright here, by the link that it made. */
+  async join(text: string): Promise<JoinResult> {
+    const refused = (why: Extract<JoinResult, { readonly ok: false }>['refused']) =>
+      ({ ok: false, refused: why }) as const;
+    if (this.#isJoining) return refused('other');
+    this.#isJoining = true;
+    try {
+      const { joinByLink } = await import('./view/joinByLink.ts');
+      const outcome = await joinByLink(text, this.#options.app);
+      if (!outcome.ok) return outcome;
+      this.#joined.join(outcome.grant, this.#now());
+      const record = this.#joined.read();
+      if (!record) return refused('other');
+      await this.#changeTo(async () => {
+        this.#stopHearing?.();
+        await this.#endBackends();
+        this.#core = null;
+        this.#connection = undefined;
+        await this.#startView(record);
+      });
+      return { ok: true };
+    } finally {
+      this.#isJoining = false;
+    }
+  }
+
+  /** Ends showing another computer's steerwright, where one is shown, and brings this computer's own back. */
+  async leave(): Promise<void> {
+    const view = this.#view;
+    if (!view) return;
+    const hasLeft = await view.leave();
+    await this.#comeHome(view, { reason: 'left', ...(!hasLeft && { stillListed: true }) });
+  }
 
   /** Taken up only beside a command run that has stopped. */
   startHere(): boolean {
@@ -101,9 +161,98 @@ export class Shell implements RequestDoor {
     return this.#ended;
   }
 
+  get #folder(): string {
+    return dataPath(this.#options.app.userDataDir, 'joined');
+  }
+
+  #now(): number {
+    return (this.#options.now ?? Date.now)();
+  }
+
+  async #startHome(): Promise<void> {
+    this.#starting = this.#options.startCore();
+    const core = await this.#starting;
+    this.#core = core;
+    if (this.#attendance) core.services.someoneHere.tell(this.#attendance.here);
+    this.#stopHearing = core.events.subscribe((...push) => {
+      if (push[0] === 'amx:window:captain-on-phone') this.#attendance?.captainOnPhone();
+      this.#options.tell(...push);
+    });
+    this.#connection = this.#connect(core);
+    // A command that runs without a window is there for others; a window doesn't wait for them.
+    if (this.#options.headless) await this.#connection;
+  }
+
+  async #connect(core: Core): Promise<StartedConnection | undefined> {
+    try {
+      const { startConnection } = await import('./link/startConnection.ts');
+      return this.#ended ? undefined : await startConnection(core, this.#options.app);
+    } catch (error) {
+      console.error('[shell] no other computer can reach this one:', error);
+      return undefined;
+    }
+  }
+
+  async #startView(record: JoinedRecord): Promise<void> {
+    const { windows, tell, app, link } = this.#options;
+    if (!windows) throw new Error('Only windows show another computer.');
+    const { ViewBackend } = await import('./view/viewBackend.ts');
+    const view: ViewBackend = new ViewBackend({
+      ...{ joined: this.#joined, record, folder: this.#folder, app, tell },
+      ...{ openPage: windows.openPage, speak: windows.speak, now: () => this.#now() },
+      placeChanged: () => this.#tellPlace(),
+      removed: () => {
+        this.#comeHome(view, { reason: 'removed' }).catch((error: unknown) => {
+          console.error('[shell] the steerwright of this computer could not start:', error);
+        });
+      },
+      ...(link && { link }),
+    });
+    this.#view = view;
+    view.start();
+    tell('amx:shell:preferences', view.preferences.get());
+    this.#tellPlace();
+  }
+
+  /** This computer's own steerwright again: a process that ran its core before starts anew, since none is started twice. */
+  async #comeHome(view: ViewBackend, left: Pick<LeftHome, 'reason' | 'stillListed'>): Promise<void> {
+    if (this.#view !== view) return;
+    const { name } = view.thisMac();
+    this.#joined.leave({ ...left, name, at: this.#now() });
+    if (this.#starting) {
+      this.#options.windows?.relaunch();
+      return;
+    }
+    await this.#changeTo(async () => {
+      await this.#endBackends();
+      this.#view = undefined;
+      await this.#startHome();
+    });
+  }
+
+  async #changeTo(change: () => Promise<void>): Promise<void> {
+    const changing = change();
+    this.#changing = changing;
+    await changing;
+    this.#tellPlace();
+    // The answer to whoever asked leaves before its window goes.
+    setImmediate(() => this.#options.windows?.restart());
+  }
+
+  #tellPlace(): void {
+    this.#options.tell('amx:devices:this-mac', this.thisMac());
+  }
+
+  async #endBackends(): Promise<void> {
+    await this.#view?.dispose();
+    await (await this.#connection)?.close();
+    await this.#core?.dispose();
+  }
+
   async #end(): Promise<void> {
     this.#attendance?.dispose();
-    const core = await this.#starting?.catch(() => undefined);
-    await core?.dispose();
+    // One that was still starting is waited for, and ended too.
+    await this.#changing?.catch(() => {});
+    await this.#endBackends();
   }
 }

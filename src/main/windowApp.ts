@@ -5,6 +5,7 @@ import { dataPath } from '../core/common/dataFolder.ts';
 import type { HostCapabilities } from '../core/host.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { AnyCommandId } from '../shared/keyboard/commands.ts';
+import { speakChosenLanguage } from './computerLanguage.ts';
 import { readFrameLib } from './frames/frameLib.ts';
 import { FrameMountRegistry } from './frames/frameMounts.ts';
 import { handleFrameProtocol } from './frames/frameProtocol.ts';
@@ -61,7 +62,18 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
   const events = windowEvents(webView);
   const notifications = cardNotices(webView);
   const frameLib = readFrameLib(pages);
-  const shell = new Shell({
+  const shell: Shell = new Shell({
+    app: host.app,
+    windows: {
+      restart: () => {
+        for (const window of webView.windows) {
+          window.reload().catch((error) => console.error('[ambrovex] a window stayed as it was:', error));
+        }
+      },
+      relaunch: () => end({}),
+      openPage,
+      speak: (language) => void speakChosenLanguage(host.app.packaged, language),
+    },
     startCore: async () => {
       const core = await startHome({
         ...host,
@@ -78,7 +90,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
       events.tell(...push);
     },
   });
-  const preferences = () => shell.core?.services.preferences;
+  const preferences = () => shell.preferences;
 
   const frames = new FrameMountRegistry({
     look: () => ({

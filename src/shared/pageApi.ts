@@ -79,6 +79,7 @@ export const PROGRAM_PUSHES = [
   'amx:app:sign-in-page',
   'amx:own-window:ask',
   'amx:presence:dock',
+  'amx:window:ask',
   'amx:window:captain-on-phone',
 ] as const satisfies readonly PushChannel[];
 

@@ -32,6 +32,7 @@ export async function linkedHome(t: TestContext, options: Partial<HomeConnection
     ...{ events, devices, now, name: () => 'Studio' },
     onProblem: (line) => problems.push(line),
     addresses: () => [],
+    leave: async (deviceId) => void devices.remove(deviceId),
     dispatch: async (channel, args, actor) => {
       asked.push([channel, args, actor]);
       return { ok: true };

@@ -50,6 +50,7 @@ export class SignIns {
     signInId: string = randomUUID(),
   ): Promise<Result> {
     const stop = new AbortController();
+    const over = new AbortController();
     this.#running.set(signInId, stop);
     try {
       return await work({
@@ -60,10 +61,15 @@ export class SignIns {
           return whilePersonAnswers(() => this.#ask(question, ended));
         },
         notify: (notice) => this.#emit('amx:auth:notice', notice),
-        openExternal: (url, signIn) => this.#pages.openSignInPage(url, signIn),
+        openExternal: (url, signIn) =>
+          this.#pages.openSignInPage(
+            url,
+            signIn && { ...signIn, ended: AbortSignal.any([signIn.ended, over.signal]) },
+          ),
       });
     } finally {
       this.#running.delete(signInId);
+      over.abort();
     }
   }
 

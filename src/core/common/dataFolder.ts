@@ -24,6 +24,8 @@ export const DATA_FOLDER = {
   /** Also holds links to projects that lie elsewhere on this computer. */
   fleet: 'record',
   'default-workspace': 'record',
+  /** Who may reach this home, and the key by which they know it. */
+  devices: 'record',
   plugins: 'record',
   'plugins-staging': 'record',
 
@@ -54,12 +56,16 @@ export const DATA_FOLDER = {
   'word-profile-2.json': 'computer',
   'word-profile-3.json': 'computer',
   dev: 'computer',
+  /** The home that this computer's window shows, with the key that lets it in. */
+  joined: 'computer',
 
   browser: 'remade',
   'task-channel': 'remade',
   'local-door': 'remade',
   'crew-git': 'remade',
   'window-theme': 'remade',
+  /** Where this computer's own windows and commands reach the app, new at each run. */
+  'local-door': 'remade',
   'panel-builds': 'remade',
   'panels.log': 'remade',
   'worktree-pool': 'remade',

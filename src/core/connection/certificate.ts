@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import { type KeyObject, randomBytes, sign } from 'node:crypto';
 
 const SEQUENCE = 0x30;

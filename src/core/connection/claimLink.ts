@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import type { TLSSocket } from 'node:tls';
 import { z } from 'zod';
 import { PAIRING_LINK_ALSO_MAX, parsePairingLink } from '../../shared/link/pairingLink.ts';
@@ -10,7 +8,7 @@ import {
   deviceNameSchema,
 } from '../../shared/records/device.ts';
 import { createKeyIdentity, type KeyIdentity } from './keyIdentity.ts';
-import { dialPinned, HomeKeyMismatchError, postOver } from './pinnedSocket.ts';
+import { CLAIM_PATH, dialPinned, HomeKeyMismatchError, postOver } from './pinnedSocket.ts';
 
 export interface DeviceClaim {
   readonly kind: DeviceKind;
@@ -47,8 +45,6 @@ const answerSchema = z.union([
   z.object({ ok: z.literal(false), refused: z.string() }),
 ]);
 
-const CLAIM_PATH = '/claim';
-
 /** Uses a pairing link once. The code leaves only to the home whose key the link names. */
 export async function claimLink(
   text: string,
@@ -65,7 +61,7 @@ export async function claimLink(
   for (const address of target ? [at] : [at, ...also]) {
     try {
       const socket = target ?? (await dialPinned({ address, homeKey, identity, signal }));
-      const answer = answerSchema.parse((await postOver(socket, CLAIM_PATH, body)).answer);
+      const answer = answerSchema.parse(JSON.parse((await postOver(socket, CLAIM_PATH, body)).text));
       if (!answer.ok) throw new ClaimRefusedError(answer.refused);
       const others = [at, ...also].filter((one) => one !== address).slice(0, PAIRING_LINK_ALSO_MAX);
       return {

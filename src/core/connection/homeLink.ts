@@ -1,18 +1,29 @@
-// Waits for the window that shows another home.
-
 import type WebSocket from 'ws';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { CONTRACT_CHANGES } from '../../shared/contract/contractChanges.ts';
 import { PROTOCOL_VERSION } from '../../shared/contract/version.ts';
+import { formatTime } from '../../shared/i18n/language.ts';
+import {
+  linkHome,
+  linkMaybeArrived,
+  linkOutOfReach,
+  linkOutOfReachSince,
+  linkRemoved,
+} from '../../shared/i18n/messages.ts';
 import {
   type ClientFrame,
   CONNECTION_CLOSE,
+  FIRST_HOME_NUMBER,
   type HomeFrame,
   homeFrameSchema,
   type LinkCursor,
 } from '../../shared/link/frames.ts';
 import type { DeviceGrant } from '../../shared/records/device.ts';
 import { Listeners } from '../common/listeners.ts';
-import { dialPinned, webSocketOver } from './pinnedSocket.ts';
+import { type DialledHome, dialHome } from './dialHome.ts';
+import { watchLine } from './lineWatch.ts';
+import { HomeOutOfReachError, HomeRefusalError, MaybeArrivedError } from './linkErrors.ts';
+import { LINK_PACE, Outbox } from './outbox.ts';
 import type { Ask, HomeLinkState, WorkHome } from './workLink.ts';
 
 export const HOME_WELCOME_TIMEOUT_MS = 15_000;
@@ -21,40 +32,17 @@ export const DEFAULT_RETRY_MS: readonly number[] = [250, 1_000, 2_000, 5_000, 10
 const PING_MS = 10_000;
 /** How many pings in a row may stay without an answer. */
 const SILENT_PINGS = 2;
+/** How long a line has to prove itself after this computer woke. */
+const WAKE_MS = 3_000;
 const LEAVE_MS = 5_000;
 /** A home that refuses a device so often in a row has removed it. */
 const REMOVED_AFTER = 2;
 
-/** The home can't be reached now, and nothing was sent. */
-export class HomeOutOfReachError extends Error {
-  override readonly name: string = 'HomeOutOfReachError';
-}
-
-/** The line broke after the request had left: nobody knows whether it arrived, and it isn't sent again. */
-export class MaybeArrivedError extends HomeOutOfReachError {
-  override readonly name = 'MaybeArrivedError';
-
-  constructor() {
-    super(
-      'The connection broke after this was sent, so it may have arrived. Look how things stand before you try again.',
-    );
-  }
-}
-
-/** The home answered, and refused. */
-export class HomeRefusalError extends Error {
-  override readonly name = 'HomeRefusalError';
-  readonly status: number | undefined;
-
-  constructor(words: string, status?: number) {
-    super(words);
-    this.status = status;
-  }
-}
-
 export interface LinkPush {
   readonly channel: string;
   readonly payload: unknown;
+  /** It was missed, and comes late. */
+  readonly isMissed: boolean;
 }
 
 export interface HomeLinkOptions {
@@ -62,15 +50,17 @@ export interface HomeLinkOptions {
   /** Which part this connection plays, where the device was paired for both. */
   readonly as: 'view' | 'work';
   readonly onPush: (push: LinkPush) => void;
-  /** What was missed follows as pushes, or has to be read again. */
-  readonly onCatchUp?: (how: 'reload' | 'replay') => void;
+  /** Told at each welcome, before what was missed follows as so many pushes; or else it has to be read again. */
+  readonly onCatchUp?: (how: 'reload' | 'replay', missed: number) => void;
   readonly system?: { readonly system: string; readonly chip?: string };
   readonly appVersion?: string;
-  readonly dial?: (grant: DeviceGrant, reachedAt: string, signal: AbortSignal) => Promise<WebSocket>;
+  readonly dial?: (grant: DeviceGrant, reachedAt: string, signal: AbortSignal) => Promise<DialledHome>;
   readonly now: () => number;
   readonly retryMs?: readonly number[];
   readonly pingMs?: number;
   readonly welcomeTimeoutMs?: number;
+  /** Which home of this record the device followed last. */
+  readonly homeNumber?: number;
 }
 
 interface Asked {
@@ -91,8 +81,13 @@ export class HomeLink implements WorkHome {
   #state: HomeLinkState = { contact: 'reaching', removed: false };
   #reachedAt: string;
   #addresses: readonly string[];
+  #homeNumber: number;
   #socket: WebSocket | undefined;
+  #out: Outbox | undefined;
+  #heardAt: number | undefined;
   #cursor: LinkCursor | undefined;
+  /** The newest push that was made before this connection was welcomed. */
+  #missedUpTo = 0;
   #count = 0;
   #refusals = 0;
   #leaving: PromiseWithResolvers<boolean> | undefined;
@@ -105,12 +100,18 @@ export class HomeLink implements WorkHome {
     const { at, also = [] } = options.grant;
     this.#reachedAt = at;
     this.#addresses = [at, ...also];
+    this.#homeNumber = options.homeNumber ?? FIRST_HOME_NUMBER;
   }
 
   readonly onState = this.#states.subscribe;
 
   state(): HomeLinkState {
     return this.#state;
+  }
+
+  /** Where the home answered last, and then wherever else it said that it can be reached. */
+  addresses(): readonly string[] {
+    return [...new Set([this.#reachedAt, ...this.#addresses])];
   }
 
   start(): void {
@@ -121,15 +122,21 @@ export class HomeLink implements WorkHome {
     return this.#options.grant;
   }
 
-  /** Ends a line that went dead unnoticed, as after a sleep, and makes another. */
+  /** Ends a line that is known to be dead, and makes another. */
   breakLine(): void {
     this.#socket?.terminate();
-    this.retryNow();
+    this.#wake.resolve();
   }
 
-  /** Dials now, without waiting for its next turn: the computer woke, or its network changed. */
-  retryNow(): void {
-    this.#wake.resolve();
+  /** The home answers under a new number from now on, and at another address where one is told. */
+  // Waits for a steerwright that moves to another computer.
+  tookOver(at: string | undefined, homeNumber: number): void {
+    this.#homeNumber = homeNumber;
+    if (at !== undefined) {
+      this.#reachedAt = at;
+      this.#addresses = [at];
+    }
+    this.breakLine();
   }
 
   async close(): Promise<void> {
@@ -182,33 +189,49 @@ export class HomeLink implements WorkHome {
   }
 
   async #run(): Promise<void> {
-    const { retryMs = DEFAULT_RETRY_MS } = this.#options;
+    const { retryMs = DEFAULT_RETRY_MS, now } = this.#options;
     const waits = retryMs.length > 0 ? retryMs : DEFAULT_RETRY_MS;
+    const endWatch = watchLine(() => this.#proveLine(), now);
     for (let failed = 0; !this.#closing.signal.aborted && !this.#state.removed; ) {
       const wasWelcomed = await this.#connect();
       failed = wasWelcomed ? 0 : failed + 1;
-      if (this.#closing.signal.aborted || this.#state.removed) return;
+      if (this.#closing.signal.aborted || this.#state.removed) break;
+      this.#change({ contact: 'closed' });
       await this.#pause(waits[Math.min(Math.max(failed - 1, 0), waits.length - 1)] ?? 0);
-      this.#change({ contact: 'reaching' });
+      if (!this.#closing.signal.aborted) this.#change({ contact: 'reaching' });
     }
+    endWatch();
   }
 
   async #pause(ms: number): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
-    this.#wake = Promise.withResolvers();
+    this.#wake = { promise, resolve, reject: () => {} };
     const timer = setTimeout(resolve, ms);
     this.#closing.signal.addEventListener('abort', () => resolve(), { once: true });
-    await Promise.race([promise, this.#wake.promise]);
+    await promise;
     clearTimeout(timer);
+  }
+
+  /** This computer woke, or changed its network: the line answers soon, or another is made at once. */
+  #proveLine(): void {
+    const socket = this.#socket;
+    if (!socket) {
+      this.#wake.resolve();
+      return;
+    }
+    const silent = setTimeout(() => socket.terminate(), WAKE_MS);
+    socket.once('pong', () => clearTimeout(silent));
+    socket.once('close', () => clearTimeout(silent));
+    this.#out?.probe();
   }
 
   /** One connection, from its dial to its end. Answers whether the home had welcomed it. */
   async #connect(): Promise<boolean> {
-    const { dial = dialHome, grant, welcomeTimeoutMs = HOME_WELCOME_TIMEOUT_MS } = this.#options;
-    let socket: WebSocket;
+    const { dial = dialHome, grant, welcomeTimeoutMs = HOME_WELCOME_TIMEOUT_MS, now } = this.#options;
+    let dialled: DialledHome;
     try {
       const known = { ...grant, also: [...this.#addresses] };
-      socket = await dial(known, this.#reachedAt, this.#closing.signal);
+      dialled = await dial(known, this.#reachedAt, this.#closing.signal);
       this.#refusals = 0;
     } catch (error) {
       this.#refusals = error instanceof HomeRefusalError && error.status === 401 ? this.#refusals + 1 : 0;
@@ -216,23 +239,25 @@ export class HomeLink implements WorkHome {
       if (this.#refusals >= REMOVED_AFTER) this.#removed();
       return false;
     }
+    const { socket, address = this.#reachedAt } = dialled;
     if (this.#closing.signal.aborted) {
       socket.terminate();
       return false;
     }
     this.#socket = socket;
+    this.#out = new Outbox(socket, { ...LINK_PACE, now });
     const ended = Promise.withResolvers<number>();
     const welcome = setTimeout(() => socket.terminate(), welcomeTimeoutMs);
     let unheard = 0;
     const pinging = setInterval(() => {
       if (unheard >= SILENT_PINGS) socket.terminate();
-      else if (socket.readyState === socket.OPEN) socket.ping();
+      else this.#out?.probe();
       unheard += 1;
     }, this.#options.pingMs ?? PING_MS);
     let wasWelcomed = false;
     const heard = () => {
       unheard = 0;
-      if (wasWelcomed) this.#heardAt = this.#options.now();
+      if (wasWelcomed) this.#heardAt = now();
     };
     socket.on('pong', heard);
     socket.on('ping', heard);
@@ -242,9 +267,14 @@ export class HomeLink implements WorkHome {
       if (!frame) return;
       if (frame.t === 'welcome') {
         clearTimeout(welcome);
+        if (this.#isOlderHome(frame, address)) {
+          socket.terminate();
+          return;
+        }
         wasWelcomed = true;
+        this.#reachedAt = address;
       }
-      this.#hear(frame);
+      if (wasWelcomed) this.#hear(frame);
     });
     socket.on('error', () => {});
     socket.on('close', (code) => ended.resolve(code));
@@ -252,13 +282,12 @@ export class HomeLink implements WorkHome {
     const code = await ended.promise;
     clearTimeout(welcome);
     clearInterval(pinging);
-    if (this.#socket === socket) this.#socket = undefined;
+    this.#socket = undefined;
+    this.#out = undefined;
     if (code === CONNECTION_CLOSE.unpaired && wasWelcomed && !this.#leaving) this.#removed();
     this.#lost(code === CONNECTION_CLOSE.closing);
     return wasWelcomed;
   }
-
-  #heardAt: number | undefined;
 
   #hello(): void {
     const { as, system, appVersion } = this.#options;
@@ -270,24 +299,31 @@ export class HomeLink implements WorkHome {
     });
   }
 
+  /** A home that another one took over may still run. It is tried again last. */
+  #isOlderHome({ homeNumber = FIRST_HOME_NUMBER }: Welcome, address: string): boolean {
+    if (homeNumber >= this.#homeNumber) {
+      this.#homeNumber = homeNumber;
+      return false;
+    }
+    const others = this.addresses().filter((each) => each !== address);
+    this.#addresses = [...others, address];
+    this.#reachedAt = others[0] ?? address;
+    return true;
+  }
+
   #hear(frame: HomeFrame): void {
     switch (frame.t) {
-      case 'welcome': {
-        const { name, access, protocolVersion, changes, epoch, seq, catchUp, addresses } = frame;
-        if (catchUp === 'reload') this.#cursor = { epoch, seq };
-        if (addresses.length > 0) this.#addresses = [...new Set([this.#reachedAt, ...addresses])];
-        this.#heardAt = this.#options.now();
-        this.#change({ contact: 'in-reach', name, access, protocolVersion, changes, quit: undefined });
-        this.#options.onCatchUp?.(catchUp);
-        for (const [id, asked] of this.#asked) if (asked.waits) this.#send(id, asked);
+      case 'welcome':
+        this.#welcomed(frame);
         return;
-      }
       case 'push':
-        if (this.#cursor) this.#cursor = { ...this.#cursor, seq: Math.max(this.#cursor.seq, frame.seq) };
-        this.#options.onPush(frame);
+        // Each push counts once, whatever was sent again.
+        if (!this.#cursor || frame.seq <= this.#cursor.seq) return;
+        this.#cursor = { ...this.#cursor, seq: frame.seq };
+        this.#tellPush(frame, frame.seq <= this.#missedUpTo);
         return;
       case 'live':
-        this.#options.onPush(frame);
+        this.#tellPush(frame, false);
         return;
       case 'result': {
         const asked = this.#asked.get(frame.id);
@@ -305,6 +341,22 @@ export class HomeLink implements WorkHome {
     }
   }
 
+  #welcomed(welcome: Welcome): void {
+    const { name, access, protocolVersion, changes, epoch, seq, catchUp, addresses } = welcome;
+    const missed = catchUp === 'replay' ? seq - (this.#cursor?.seq ?? seq) : 0;
+    if (catchUp === 'reload') this.#cursor = { epoch, seq };
+    this.#missedUpTo = seq;
+    if (addresses.length > 0) this.#addresses = addresses;
+    this.#heardAt = this.#options.now();
+    this.#options.onCatchUp?.(catchUp, missed);
+    this.#change({ contact: 'in-reach', name, access, protocolVersion, changes, quit: undefined });
+    for (const [id, asked] of this.#asked) if (asked.waits) this.#send(id, asked);
+  }
+
+  #tellPush({ channel, payload }: Pick<LinkPush, 'channel' | 'payload'>, isMissed: boolean): void {
+    this.#options.onPush({ channel, payload, isMissed });
+  }
+
   async #obey(id: number, channel: string, args: readonly unknown[]): Promise<void> {
     const socket = this.#socket;
     let answer: ClientFrame;
@@ -312,7 +364,7 @@ export class HomeLink implements WorkHome {
       if (!this.#orders) throw new Error('This computer takes no orders yet.');
       answer = { t: 'result', id, ok: true, value: (await this.#orders(channel, args)) ?? null };
     } catch (error) {
-      answer = { t: 'result', id, ok: false, error: error instanceof Error ? error.message : String(error) };
+      answer = { t: 'result', id, ok: false, error: errorWords(error) };
     }
     // The home asks again over the next connection, by the order's own id.
     if (this.#socket === socket) this.#write(answer);
@@ -327,16 +379,17 @@ export class HomeLink implements WorkHome {
   }
 
   #write(frame: ClientFrame): void {
-    if (this.#socket?.readyState === this.#socket?.OPEN) this.#socket?.send(JSON.stringify(frame));
+    this.#out?.send(JSON.stringify(frame));
   }
 
   #lost(isQuit: boolean): void {
-    if (this.#state.contact === 'closed') return;
     this.#change({ contact: 'closed', ...(isQuit && { quit: true }) });
     for (const [id, { waits, isSent, answer }] of this.#asked) {
       if (waits && !this.#state.removed) continue;
       this.#asked.delete(id);
-      answer.reject(isSent ? new MaybeArrivedError() : this.#outOfReach());
+      answer.reject(
+        isSent ? new MaybeArrivedError(linkMaybeArrived({ computer: this.#name })) : this.#outOfReach(),
+      );
     }
   }
 
@@ -346,59 +399,29 @@ export class HomeLink implements WorkHome {
   }
 
   #change(change: Partial<HomeLinkState>): void {
+    const { contact, removed } = this.#state;
     this.#state = { ...this.#state, heardAt: this.#heardAt, ...change };
+    if (change.contact === contact && this.#state.removed === removed) return;
     this.#states.tell(this.#state);
   }
 
+  get #name(): string {
+    return this.#state.name ?? linkHome();
+  }
+
   #outOfReach(): HomeOutOfReachError {
-    const { name = 'The home', removed, heardAt } = this.#state;
-    if (removed) return new HomeOutOfReachError(`${name} no longer lists this computer.`);
-    const since =
-      heardAt === undefined ? '' : ` It was last heard at ${new Date(heardAt).toLocaleTimeString()}.`;
-    return new HomeOutOfReachError(`${name} is out of reach now.${since}`);
-  }
-}
-
-/** Tries the address that answered last, and then each that is known. */
-export async function dialHome(
-  { at, also = [], homeKey, key, cert }: DeviceGrant,
-  reachedAt: string,
-  signal?: AbortSignal,
-): Promise<WebSocket> {
-  let last: unknown = new HomeOutOfReachError('The home has no address.');
-  for (const address of new Set([reachedAt, at, ...also])) {
-    try {
-      const socket = await dialPinned({ address, homeKey, identity: { key, cert }, signal });
-      return await opened(webSocketOver(socket));
-    } catch (error) {
-      signal?.throwIfAborted();
-      // The home itself answered: no other address of its will say anything else.
-      if (error instanceof HomeRefusalError) throw error;
-      last = error;
-    }
-  }
-  throw last;
-}
-
-export async function opened(socket: WebSocket): Promise<WebSocket> {
-  const { promise, resolve, reject } = Promise.withResolvers<void>();
-  socket.once('open', resolve);
-  socket.once('error', reject);
-  socket.once('unexpected-response', (_, response) => {
-    reject(
-      new HomeRefusalError(`The home refused the connection (${response.statusCode}).`, response.statusCode),
+    const { removed, heardAt } = this.#state;
+    const computer = this.#name;
+    if (removed) return new HomeOutOfReachError(linkRemoved({ computer }));
+    return new HomeOutOfReachError(
+      heardAt === undefined
+        ? linkOutOfReach({ computer })
+        : linkOutOfReachSince({ computer, time: formatTime(heardAt) }),
     );
-    response.destroy();
-  });
-  try {
-    await promise;
-    return socket;
-  } catch (error) {
-    socket.on('error', () => {});
-    socket.terminate();
-    throw error;
   }
 }
+
+type Welcome = Extract<HomeFrame, { readonly t: 'welcome' }>;
 
 function frameIn(text: string): HomeFrame | undefined {
   try {

@@ -1,9 +1,8 @@
-// Waits for the window that shows another home.
-
 import type { X509Certificate } from 'node:crypto';
 import { constants } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer, type Server } from 'node:https';
+import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { createSecureContext, type TLSSocket } from 'node:tls';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -12,8 +11,8 @@ import { CONNECTION_PATH, FRAME_BYTES, nameOfKey } from './pinnedSocket.ts';
 
 /** So long somebody may take to say who they are. */
 const HANDSHAKE_MS = 10_000;
-/** Connections that haven't shown a paired key yet are cheap to make, and not to keep. */
-const CONNECTIONS_MAX = 512;
+/** So many connections may be open that haven't shown a paired key. Whoever makes more loses the oldest of them. */
+const STRANGERS_MAX = 256;
 
 export interface HomeServerOptions {
   /** The keys that this computer answers for, the present one first. */
@@ -29,6 +28,8 @@ export class HomeServer {
   readonly #server: Server;
   readonly #sockets: WebSocketServer;
   readonly #open = new Set<Duplex>();
+  /** Those that nobody has admitted, by where they come from. */
+  readonly #strangers = new Map<string, Socket>();
 
   constructor(options: HomeServerOptions) {
     const contexts = new Map(
@@ -47,8 +48,8 @@ export class HomeServer {
       handshakeTimeout: HANDSHAKE_MS,
       headersTimeout: HANDSHAKE_MS,
       requestTimeout: HANDSHAKE_MS,
+      connectionsCheckingInterval: HANDSHAKE_MS,
     });
-    this.#server.maxConnections = CONNECTIONS_MAX;
     this.#sockets = new WebSocketServer({
       noServer: true,
       clientTracking: false,
@@ -56,11 +57,7 @@ export class HomeServer {
       perMessageDeflate: false,
       maxPendingAutoPongs: 0,
     } as ConstructorParameters<typeof WebSocketServer>[0]);
-    this.#server.on('connection', (socket: Duplex) => {
-      this.#open.add(socket);
-      socket.once('close', () => this.#open.delete(socket));
-      socket.on('error', () => {});
-    });
+    this.#server.on('connection', (socket: Socket) => this.#meet(socket));
     this.#server.on('tlsClientError', (_, socket) => socket.destroy());
     this.#server.on('request', options.request);
     this.#server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
@@ -70,6 +67,7 @@ export class HomeServer {
         socket.end(`HTTP/1.1 ${refusal} \r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
         return;
       }
+      this.#strangers.delete(placeOf(request.socket));
       this.#sockets.handleUpgrade(request, socket, head, (opened) => options.connected(opened, request));
     });
   }
@@ -95,6 +93,27 @@ export class HomeServer {
     this.#server.close();
     for (const socket of this.#open) socket.destroy();
   }
+
+  #meet(socket: Socket): void {
+    const place = placeOf(socket);
+    this.#open.add(socket);
+    this.#strangers.set(place, socket);
+    socket.on('error', () => {});
+    socket.once('close', () => {
+      this.#open.delete(socket);
+      if (this.#strangers.get(place) === socket) this.#strangers.delete(place);
+    });
+    if (this.#strangers.size <= STRANGERS_MAX) return;
+    for (const [oldest, stranger] of this.#strangers) {
+      this.#strangers.delete(oldest);
+      stranger.destroy();
+      return;
+    }
+  }
+}
+
+function placeOf({ remoteAddress, remotePort }: Socket): string {
+  return `${remoteAddress} ${remotePort}`;
 }
 
 /** A web page can open connections to this computer too: its browser says so. */
@@ -105,8 +124,8 @@ function refusalOf({ headers, url }: IncomingMessage): number {
 
 /** The pin of the key that the other end proved to have. */
 export function shownPin({ socket }: IncomingMessage): string | undefined {
-  const certificate: X509Certificate | undefined = (socket as TLSSocket).getPeerX509Certificate?.();
   try {
+    const certificate: X509Certificate | undefined = (socket as TLSSocket).getPeerX509Certificate();
     return certificate && pinOfCertificate(certificate);
   } catch {
     return;

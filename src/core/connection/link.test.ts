@@ -14,8 +14,9 @@ import { PATIENCE_MS } from '../../../test/standins/patience.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { buildPairingLink, PAIRING_LINK_MS, parsePairingLink } from '../../shared/link/pairingLink.ts';
 import { type ClaimRefusedError, claimLink } from './claimLink.ts';
-import { dialHome, HomeOutOfReachError, HomeRefusalError, MaybeArrivedError } from './homeLink.ts';
+import { dialHome } from './dialHome.ts';
 import { createKeyIdentity } from './keyIdentity.ts';
+import { HomeOutOfReachError, HomeRefusalError, MaybeArrivedError } from './linkErrors.ts';
 import { dialLocalDoor, LocalDoor, localDoorRunOf, readLocalDoor } from './localDoor.ts';
 import { Outbox, type OutboxSocket } from './outbox.ts';
 import { dialPinned, HomeKeyMismatchError, webSocketOver } from './pinnedSocket.ts';
@@ -51,7 +52,12 @@ test('a home listens only while somebody could come, and each device hears what 
   for (const text of ['two', 'three']) events.emit('amx:event', { type: 'steerwright_note', text } as never);
   await until(() => one.pushes.length === 3);
   assert.deepEqual(one.caughtUp, ['reload', 'replay']);
-  assert.deepEqual(one.pushes, other.pushes);
+  assert.deepEqual(
+    one.pushes.map(({ isMissed }) => isMissed),
+    [false, true, true],
+  );
+  const told = ({ pushes }: typeof one) => pushes.map(({ payload }) => payload);
+  assert.deepEqual(told(one), told(other));
 
   const asked = one.link.invoke('amx:cards:list', ['a', undefined, undefined]);
   assert.deepEqual(await asked, { ok: true });

@@ -1,17 +1,15 @@
-// Waits for the window that shows another home.
-
 import type { WebSocket } from 'ws';
 import { type ClientFrame, CONNECTION_CLOSE, clientFrameSchema } from '../../shared/link/frames.ts';
 import type { DeviceKind } from '../../shared/records/device.ts';
-import { Outbox } from './outbox.ts';
+import type { BrowserViewer } from '../actor.ts';
+import { LINK_PACE, Outbox } from './outbox.ts';
 
-const PIECE_BYTES = 16 * 1024;
-const AHEAD_MS = 1_000;
-const AHEAD_BYTES = 4 * 1024 * 1024;
 /** A device that has so much to take yet is let go, and comes back for what it missed. */
 const BEHIND_BYTES = 128 * 1024 * 1024;
 /** How many pings in a row may stay without an answer. */
 const SILENT_PINGS = 2;
+/** How long the other end has to answer a close. */
+const CLOSE_MS = 2_000;
 
 export interface LinkDevice {
   readonly id: string;
@@ -40,6 +38,10 @@ export class LinkClient {
   hello: Hello | undefined;
   role: 'view' | 'work' | undefined;
   access: 'full' | 'read' = 'read';
+  /** Where it is shown pictures of what a task's browser shows. */
+  viewer: BrowserViewer | undefined;
+  /** When it was welcomed, or last asked for something. */
+  usedAt = 0;
   isWelcomed = false;
   isClosing = false;
   isToldGone = false;
@@ -49,10 +51,7 @@ export class LinkClient {
     this.#socket = socket;
     this.#options = options;
     this.device = options.device;
-    this.out = new Outbox(socket, {
-      ...{ pieceBytes: PIECE_BYTES, aheadMs: AHEAD_MS, aheadBytes: AHEAD_BYTES },
-      now: options.now,
-    });
+    this.out = new Outbox(socket, { ...LINK_PACE, now: options.now });
     const heard = () => {
       this.#unheard = 0;
     };
@@ -84,9 +83,10 @@ export class LinkClient {
     return this.isWelcomed && !this.isClosing && this.#socket.readyState === this.#socket.OPEN;
   }
 
-  send(frame: object | string): void {
+  /** A frame, or the bytes of one that several devices get. */
+  send(frame: object | Buffer, done?: () => void): void {
     if (this.isClosing) return;
-    this.out.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
+    this.out.send(Buffer.isBuffer(frame) ? frame : JSON.stringify(frame), done);
     if (this.out.waiting > BEHIND_BYTES) this.cut('behind', 'too far behind');
   }
 
@@ -94,7 +94,7 @@ export class LinkClient {
   cut(code: keyof typeof CONNECTION_CLOSE, reason: string): void {
     if (this.isClosing) return;
     this.isClosing = true;
-    this.#socket.close(CONNECTION_CLOSE[code], reason);
+    this.#close(code, reason, CLOSE_MS);
   }
 
   /** Tells a device that it was removed, and lets it go once it has had the time to read that. */
@@ -102,10 +102,7 @@ export class LinkClient {
     if (this.isClosing) return;
     this.out.last(JSON.stringify({ t: 'unpaired' }));
     this.isClosing = true;
-    const end = setTimeout(() => {
-      this.#socket.close(CONNECTION_CLOSE.unpaired, 'unpaired');
-      setTimeout(() => this.#socket.terminate(), graceMs).unref();
-    }, graceMs);
+    const end = setTimeout(() => this.#close('unpaired', 'unpaired', graceMs), graceMs);
     this.#socket.once('close', () => clearTimeout(end));
   }
 
@@ -114,13 +111,19 @@ export class LinkClient {
     this.#socket.terminate();
   }
 
+  #close(code: keyof typeof CONNECTION_CLOSE, reason: string, graceMs: number): void {
+    this.#socket.close(CONNECTION_CLOSE[code], reason);
+    const end = setTimeout(() => this.#socket.terminate(), graceMs).unref();
+    this.#socket.once('close', () => clearTimeout(end));
+  }
+
   #ping(): void {
     if (this.#unheard >= SILENT_PINGS) {
       this.#socket.terminate();
       return;
     }
     this.#unheard += 1;
-    if (this.#socket.readyState === this.#socket.OPEN) this.#socket.ping();
+    this.out.probe();
   }
 
   #take(text: string | undefined): void {

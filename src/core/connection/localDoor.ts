@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -7,10 +5,10 @@ import { join } from 'node:path';
 import type { WebSocket } from 'ws';
 import { z } from 'zod';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
-import { opened } from './homeLink.ts';
+import { opened } from './dialHome.ts';
 import { HomeServer } from './homeServer.ts';
 import { createKeyIdentity } from './keyIdentity.ts';
-import { dialPinned, webSocketOver } from './pinnedSocket.ts';
+import { CLAIM_PATH, dialPinned, postOver, webSocketOver } from './pinnedSocket.ts';
 
 /** The door's files, in an owner-only folder: whoever reads them is this account. */
 export const LOCAL_DOOR_FILES = { door: 'door', run: 'run' } as const;
@@ -71,7 +69,7 @@ export class LocalDoor {
 
 function refusalOf(request: IncomingMessage, key: string): readonly [number, string] | undefined {
   if (request.headers.origin !== undefined) return [403, 'No web page reaches this door.'];
-  if (request.url === '/claim') return [404, 'Nothing is paired here.'];
+  if (request.url === CLAIM_PATH) return [404, 'Nothing is paired here.'];
   if (request.method !== 'POST') return [405, 'The command posts its request.'];
   if (!showsKey(request, key)) {
     return [401, 'This key opens nothing now: Ambrovex started again since it was read.'];
@@ -89,12 +87,8 @@ function refuse(request: IncomingMessage, response: ServerResponse, status: numb
 }
 
 function showsKey({ headers }: IncomingMessage, key: string): boolean {
-  const shown = headers[KEY_HEADER];
-  return (
-    typeof shown === 'string' &&
-    shown.length === key.length &&
-    timingSafeEqual(Buffer.from(shown), Buffer.from(key))
-  );
+  const shown = Buffer.from(String(headers[KEY_HEADER]));
+  return shown.length === key.length && timingSafeEqual(shown, Buffer.from(key));
 }
 
 export interface ReadDoor extends Readonly<z.infer<typeof doorSchema>> {
@@ -115,9 +109,18 @@ export function readLocalDoor(folder: string): ReadDoor | undefined {
   }
 }
 
+/** Asks the app that runs here as the captain's own command, and answers what it says. */
+export async function askLocalDoor(folder: string, request: object): Promise<string> {
+  const door = readLocalDoor(folder);
+  if (!door) throw new Error('Ambrovex does not run here now.');
+  const socket = await dialPinned({ address: door.address, homeKey: door.pin });
+  return (await postOver(socket, '/command', request, { [KEY_HEADER]: door.key })).text;
+}
+
 const runs = new WeakMap<WebSocket, DoorRun>();
 
 /** Opens a window's connection to the core that runs here. */
+// Waits for a window beside a command that runs the app.
 export async function dialLocalDoor(folder: string): Promise<WebSocket> {
   const door = readLocalDoor(folder);
   if (!door) throw new Error('Ambrovex does not run here now.');
@@ -128,6 +131,7 @@ export async function dialLocalDoor(folder: string): Promise<WebSocket> {
 }
 
 /** Which run a connection reached that was opened that way. */
+// Waits for a window beside a command that runs the app.
 export function localDoorRunOf(socket: WebSocket): DoorRun | undefined {
   return runs.get(socket);
 }

@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import type WebSocket from 'ws';
 
 export interface OutboxOptions {
@@ -13,6 +11,9 @@ export interface OutboxOptions {
 
 /** What an outbox needs of a socket. */
 export type OutboxSocket = Pick<WebSocket, 'send' | 'ping' | 'on' | 'readyState'>;
+
+/** What either end of a link may have under way. */
+export const LINK_PACE = { pieceBytes: 16 * 1024, aheadMs: 1_000, aheadBytes: 4 * 1024 * 1024 } as const;
 
 interface Waiting {
   readonly pieces: readonly Buffer[];
@@ -39,6 +40,7 @@ export class Outbox {
   readonly #asked: Asked[] = [];
   readonly #whenAnswered: { readonly written: number; readonly tell: (isAnswered: boolean) => void }[] = [];
   #window: number;
+  #waiting = 0;
   #written = 0;
   #answered = 0;
   #lastPingAt = 0;
@@ -57,10 +59,7 @@ export class Outbox {
 
   /** The bytes that aren't written yet. */
   get waiting(): number {
-    return this.#queue.reduce(
-      (sum, { pieces, next }) => sum + pieces.slice(next).reduce((size, piece) => size + piece.length, 0),
-      0,
-    );
+    return this.#waiting;
   }
 
   /** The bytes that were written, and that the device hasn't shown it has. */
@@ -68,14 +67,22 @@ export class Outbox {
     return this.#written - this.#answered;
   }
 
-  send(text: string, done?: (error?: Error) => void): void {
+  /** What several devices get alike is handed in as the bytes that it was once made into. */
+  send(text: string | Buffer, done?: (error?: Error) => void): void {
     if (this.#isClosed) {
       setImmediate(() => done?.(new Error('The connection is closed.')));
       return;
     }
     if (this.unanswered === 0 && this.#queue.length === 0) this.#answeredAt = this.#options.now();
-    this.#queue.push({ pieces: piecesOf(Buffer.from(text), this.#options.pieceBytes), next: 0, done });
+    const bytes = typeof text === 'string' ? Buffer.from(text) : text;
+    this.#waiting += bytes.length;
+    this.#queue.push({ pieces: piecesOf(bytes, this.#options.pieceBytes), next: 0, done });
     this.#write();
+  }
+
+  /** Asks whether the other end still answers. */
+  probe(): void {
+    this.#ping();
   }
 
   /** The last frame, whose answer is always asked for. */
@@ -100,6 +107,7 @@ export class Outbox {
       const isLast = message.next >= message.pieces.length;
       if (isLast) this.#queue.shift();
       this.#written += piece.length;
+      this.#waiting -= piece.length;
       const done = isLast ? (error?: Error) => message.done?.(error) : undefined;
       this.#socket.send(piece, { fin: isLast, binary: false }, done);
       if (this.#written - this.#lastPingAt >= this.#options.pieceBytes) this.#ping();
@@ -120,7 +128,8 @@ export class Outbox {
     if (!answered) return;
     const bytes = answered.written - this.#answered;
     this.#answered = answered.written;
-    this.#measure(bytes);
+    // A probe of an idle line measures nothing.
+    if (bytes > 0) this.#measure(bytes);
     while (this.#whenAnswered[0] && this.#whenAnswered[0].written <= this.#answered) {
       this.#whenAnswered.shift()?.tell(true);
     }
@@ -138,6 +147,7 @@ export class Outbox {
 
   #close(): void {
     this.#isClosed = true;
+    this.#waiting = 0;
     const error = new Error('The connection closed before this was sent.');
     for (const { done } of this.#queue.splice(0)) done?.(error);
     for (const { tell } of this.#whenAnswered.splice(0)) tell(false);

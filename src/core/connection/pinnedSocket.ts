@@ -1,18 +1,22 @@
-// Waits for the window that shows another home.
-
+import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { connect, type TLSSocket } from 'node:tls';
 import WebSocket from 'ws';
 import { splitDialAddress } from '../../shared/link/dialAddress.ts';
+import { readBoundedBody } from '../common/boundedBody.ts';
 import { pinOfCertificate } from './keyIdentity.ts';
 
 /** How long one address gets to answer. */
 export const HOME_DIAL_TIMEOUT_MS = 10_000;
 /** The path on which devices speak with their home. */
 export const CONNECTION_PATH = '/connection';
+/** The path on which a device uses its pairing link. */
+export const CLAIM_PATH = '/claim';
 
 /** The largest frame: a message with eight pictures takes 56 MB. */
 export const FRAME_BYTES = 64 * 1024 * 1024;
+
+const ANSWER_BYTES = 64 * 1024;
 
 /** Somebody answers at the address, and it isn't the one whose key was expected. */
 export class HomeKeyMismatchError extends Error {
@@ -95,45 +99,31 @@ export function webSocketOver(socket: TLSSocket, headers: Readonly<Record<string
   } as WebSocket.ClientOptions);
 }
 
-/** Posts one JSON body on a checked socket, and answers the status and the JSON that came back. */
+/** Posts one JSON body on a checked socket, and answers the status and the text that came back. */
 export async function postOver(
   socket: TLSSocket,
   path: string,
   body: unknown,
-  answerBytes = 64 * 1024,
-): Promise<{ readonly status: number; readonly answer: unknown }> {
-  const { promise, resolve, reject } = Promise.withResolvers<{ status: number; answer: unknown }>();
+  headers: Readonly<Record<string, string>> = {},
+): Promise<{ readonly status: number; readonly text: string }> {
   const text = JSON.stringify(body);
   const sent = httpsRequest({
     ...{ method: 'POST', path, createConnection: () => socket, timeout: HOME_DIAL_TIMEOUT_MS },
     headers: {
+      ...headers,
       ...{ host: 'home.ambrovex.invalid', connection: 'close', 'content-type': 'application/json' },
       'content-length': Buffer.byteLength(text),
     },
   });
-  sent.on('error', reject);
-  sent.on('timeout', () => sent.destroy(new Error('No answer came in time.')));
-  sent.on('response', (response) => {
-    const pieces: Buffer[] = [];
-    let size = 0;
-    response.on('data', (piece: Buffer) => {
-      size += piece.length;
-      if (size > answerBytes) sent.destroy(new Error('The answer is too long.'));
-      else pieces.push(piece);
-    });
-    response.on('error', reject);
-    response.on('end', () => {
-      try {
-        const answer: unknown = JSON.parse(Buffer.concat(pieces).toString('utf8'));
-        resolve({ status: response.statusCode ?? 0, answer });
-      } catch (error) {
-        reject(error);
-      }
-    });
-  });
-  sent.end(text);
   try {
-    return await promise;
+    const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
+    sent.on('error', reject);
+    sent.on('timeout', () => sent.destroy(new Error('No answer came in time.')));
+    sent.on('response', resolve);
+    sent.end(text);
+    const response = await promise;
+    const answer = await readBoundedBody(response, ANSWER_BYTES);
+    return { status: response.statusCode ?? 0, text: answer.toString('utf8') };
   } finally {
     socket.destroy();
   }

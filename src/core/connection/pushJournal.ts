@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import { randomUUID } from 'node:crypto';
 import type { LinkCursor } from '../../shared/link/frames.ts';
 
@@ -52,6 +50,14 @@ export class PushJournal {
     return push;
   }
 
+  /** Numbers a push that nobody will ask for, and lets go of those before it. */
+  skip(): void {
+    this.#seq += 1;
+    this.#kept = [];
+    this.#from = 0;
+    this.#bytes = 0;
+  }
+
   /** What came after a cursor; nothing where that isn't all here, and the device reads everything again. */
   after(cursor: LinkCursor | undefined): readonly NumberedPush[] | undefined {
     if (cursor?.epoch !== this.epoch || cursor.seq > this.#seq) return;
@@ -61,6 +67,7 @@ export class PushJournal {
   }
 }
 
-export function pushFrame({ seq, channel, payload }: NumberedPush): string {
-  return `{"t":"push","seq":${seq},"channel":${JSON.stringify(channel)},"payload":${payload}}`;
+/** The push as it is sent, as bytes that all devices share. */
+export function pushFrame({ seq, channel, payload }: NumberedPush): Buffer {
+  return Buffer.from(`{"t":"push","seq":${seq},"channel":${JSON.stringify(channel)},"payload":${payload}}`);
 }

@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 /** Asks the other side. The signal ends only the wait for its answer. */
 export type Ask = (channel: string, args: readonly unknown[], signal?: AbortSignal) => Promise<unknown>;
 

@@ -1,9 +1,8 @@
-// Waits for the window that shows another home.
-
 import { randomBytes, randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { FIRST_HOME_NUMBER } from '../../shared/link/frames.ts';
 import {
   buildPairingLink,
   CONNECTION_PORT,
@@ -18,6 +17,7 @@ import {
 } from '../../shared/records/device.ts';
 import { Listeners } from '../common/listeners.ts';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { RecordFile } from '../common/recordFile.ts';
 import { type KeyIdentity, loadOrCreateHomeIdentity } from '../connection/keyIdentity.ts';
 import { type Interfaces, privateTargets } from './dialTargets.ts';
 
@@ -34,6 +34,12 @@ const pairedSchema = z.object({
 });
 type PairedDevice = z.infer<typeof pairedSchema>;
 const listSchema = z.object({ version: z.literal(1), devices: z.array(pairedSchema) });
+
+/** Where devices know this home: the port in every grant, and which home of its record it is. */
+const placeSchema = z.object({
+  port: z.int().min(1).max(65_535).optional(),
+  homeNumber: z.int().positive().optional(),
+});
 
 const systemSchema = z.object({ system: z.string().max(32), chip: z.string().max(32).optional() });
 const systemsSchema = z.record(z.string(), systemSchema);
@@ -139,12 +145,16 @@ export class DevicePairing {
   readonly isUnreadable: boolean = false;
   #systems: Readonly<Record<string, DeviceSystem>> | undefined;
   #identity: KeyIdentity | undefined;
-  /** The port that the home really has. */
-  port: number;
+  readonly #place: RecordFile<z.infer<typeof placeSchema>>;
+  #port: number;
+  readonly homeNumber: number;
 
   constructor(options: DevicePairingOptions) {
     this.#options = options;
-    this.port = options.port ?? CONNECTION_PORT;
+    this.#place = new RecordFile(join(options.dir, 'place.json'), placeSchema, {});
+    const { port = options.port ?? CONNECTION_PORT, homeNumber = FIRST_HOME_NUMBER } = this.#place.read();
+    this.#port = port;
+    this.homeNumber = homeNumber;
     const devices = readList(this.#listPath);
     if (devices) this.#devices = devices;
     else {
@@ -168,6 +178,25 @@ export class DevicePairing {
   }
 
   readonly subscribe = this.#changes.subscribe;
+
+  /** The port that the home really has. Every grant names it, so it stays that one. */
+  get port(): number {
+    return this.#port;
+  }
+
+  set port(port: number) {
+    this.#port = port;
+    try {
+      this.#place.write({ ...this.#place.read(), port });
+    } catch (error) {
+      this.#options.onProblem(`the port ${port} could not be kept: ${String(error)}`);
+    }
+  }
+
+  /** Whether any device has a grant. */
+  get isPaired(): boolean {
+    return this.#devices.length > 0;
+  }
 
   identity(): KeyIdentity {
     this.#identity ??= loadOrCreateHomeIdentity(this.#options.dir);
@@ -216,6 +245,7 @@ export class DevicePairing {
     return this.#devices.length > 0 || this.#openLinks().length > 0;
   }
 
+  // Waits for the phone's page.
   phoneMayJoin(): boolean {
     return this.#openLinks().some(
       ({ kind, remoteLogin, via }) => kind !== 'work' && remoteLogin === undefined && via === undefined,
@@ -272,6 +302,7 @@ export class DevicePairing {
     return granted(device);
   }
 
+  // Waits for computers that are added by their address.
   claimedBy(linkId: string): string | undefined {
     return this.#links.get(linkId)?.deviceId;
   }
@@ -319,6 +350,7 @@ export class DevicePairing {
     writeOwnerOnlyFile(this.#systemsPath, `${JSON.stringify(this.#systems, null, 2)}\n`);
   }
 
+  // Waits for computers that find each other in a network.
   noteNetworkName(name: string): void {
     this.#names.add(name);
   }

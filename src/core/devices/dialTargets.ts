@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import type { NetworkInterfaceInfo } from 'node:os';
 import { joinDialAddress } from '../../shared/link/dialAddress.ts';
 import { addressKind } from '../common/addressKind.ts';

@@ -5,9 +5,11 @@ import type { ActionLine } from '../../shared/actions/actionLine.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
 import { SignIns } from '../accounts/signIns.ts';
 import { asActor, type CoreActor } from '../actor.ts';
-import { NO_VIEW_WINDOWS, type ViewWindows } from '../windows/viewWindows.ts';
+import type { ViewWindows } from '../windows/viewWindows.ts';
 import { ActionTrail } from './actionTrail.ts';
 import { createCatalogDispatch } from './catalogDispatch.ts';
+
+const NO_VIEW_WINDOWS: ViewWindows = { change: async () => undefined };
 
 /** Accounts by name: adding one asks the person first, renaming one is done at once. */
 function accountsDispatch(windows: ViewWindows = NO_VIEW_WINDOWS) {

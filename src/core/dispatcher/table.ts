@@ -10,6 +10,7 @@ import { conversationHandlers } from '../conversation/handlers.ts';
 import { crewHandlers } from '../crew/handlers.ts';
 import { crewmateTabHandlers } from '../crew/turns/handlersTab.ts';
 import { decisionHandlers } from '../decisions/handlers.ts';
+import { deviceHandlers } from '../devices/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
@@ -29,7 +30,13 @@ import type { CoreServices } from '../services.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
 import { taskHandlers } from '../tasks/handlers.ts';
-import { keyReminderHandlers, ownWindowHandlers, presenceHandlers } from '../windows/handlers.ts';
+import {
+  keyReminderHandlers,
+  ownWindowHandlers,
+  pageHandlers,
+  presenceHandlers,
+  viewWindowHandlers,
+} from '../windows/handlers.ts';
 import { appHandlers } from './appHandlers.ts';
 import { AWAITED_CHANNELS } from './awaitedChannels.ts';
 import { type HandlerTable, joinHandlers } from './handlers.ts';
@@ -52,6 +59,8 @@ export function coreHandlers(
       ownWindowHandlers(services.ownWindow),
       presenceHandlers(services.presence),
       keyReminderHandlers(services.keyReminders),
+      pageHandlers(services.pages),
+      viewWindowHandlers(services.viewWindows),
       preferenceHandlers(services),
       settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),
@@ -76,6 +85,7 @@ export function coreHandlers(
       firstRunHandlers(services.firstRun),
       personalHandlers(services),
       panelHandlers(services, read),
+      deviceHandlers(services.devices),
     ],
     AWAITED_CHANNELS,
   );

@@ -11,6 +11,7 @@ import { jobExitWake } from '../wakes/jobs.ts';
 import type { SteerwrightAgent } from './agent.ts';
 import { ANSWER_NOTICE_PREFIX } from './answers/answerDeliveryCheck.ts';
 import { FAILURE_CARD_ID, failureCard } from './failedTurns.ts';
+import { OFFERED_CARD, offeredCardAgain } from './offeredCard.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { isSeatCard } from './seat/pauseCards.ts';
 import { warmUpRuntime } from './seat/warmUp.ts';
@@ -39,6 +40,7 @@ export function startSteerwright(services: StartedSteerwright): void {
     steerwright.answerNotice(id.slice(ANSWER_NOTICE_PREFIX.length)),
   );
   cardActions.serves(FAILURE_CARD_ID, ({ body }) => failureCard(body, () => steerwright.retryConverse()));
+  cardActions.serves(OFFERED_CARD, offeredCardAgain);
   cardActions.serves(STEERWRIGHT_PICTURES_CARD_ID, () => steerwright.unreadPicturesCard());
   cardActions.takesChoicesOn(isSeatCard, (click) => {
     const { afterwards, ...outcome } = steerwright.seatCardPressed(click);

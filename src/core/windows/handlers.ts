@@ -1,14 +1,29 @@
 import { type BrowserViewer, currentViewer } from '../actor.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { KeyReminders } from './keyReminders.ts';
+import type { PageOpener } from './openExternal.ts';
 import type { OwnWindow } from './ownWindow.ts';
 import type { Presence } from './presence.ts';
+import type { AskedWindows } from './viewWindows.ts';
 
 export function presenceHandlers(presence: Presence) {
   return handlers({
     'amx:presence:get': () => presence.get(),
     'amx:presence:set': (wanted) => presence.set(wanted),
   });
+}
+
+export function viewWindowHandlers(windows: AskedWindows) {
+  return handlers({
+    'amx:window:answer': (id, answer) => {
+      windows.answer(id, answer);
+      return OK;
+    },
+  });
+}
+
+export function pageHandlers({ signInReturns }: PageOpener) {
+  return handlers({ 'amx:auth:return': (id, path) => signInReturns.take(id, path) });
 }
 
 export function keyReminderHandlers(reminders: KeyReminders) {

@@ -1,4 +1,8 @@
+import { randomUUID } from 'node:crypto';
+import { contractChange } from '../../shared/contract/contractChanges.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
+import { isWindowValueChannel, type WindowAnswer, type WindowAsked } from '../../shared/records/windowAsk.ts';
+import { WINDOW_ANSWER_WAIT_MS } from './keyReminders.ts';
 
 /** A change that a window made in a setting it keeps as its own. */
 export interface WindowChange {
@@ -11,8 +15,7 @@ export interface WindowChange {
 /** The windows that other computers, and this one, show this home in. */
 export interface ViewWindows {
   /**
-   * Has a window of that computer make a change in its own look, layout or keys. The window checks each field that the
-   * request sets against the value that was read for it. Nothing when no window answers in time.
+   * Has a window of that computer make a change in its own look, layout or keys. Nothing when no window answers in time.
    */
   change(
     deviceId: string,
@@ -21,5 +24,54 @@ export interface ViewWindows {
   ): Promise<WindowChange | undefined>;
 }
 
-/** For a home that no window can be reached from. */
-export const NO_VIEW_WINDOWS: ViewWindows = { change: async () => undefined };
+/** Sends something to one window of a computer that speaks a change of the contract. Answers whether there is one. */
+type SendToWindow = (
+  deviceId: string,
+  channel: 'amx:window:ask',
+  payload: WindowAsked,
+  to: { readonly change: string; readonly one: true },
+) => boolean;
+
+const WINDOW_ASKS = contractChange('window-asks');
+
+/** Asks the windows over the link, and waits for their answers. */
+export class AskedWindows implements ViewWindows {
+  readonly #send: SendToWindow;
+  readonly #waitMs: number;
+  readonly #waiting = new Map<string, (answer: WindowAnswer) => void>();
+
+  constructor(send: SendToWindow, waitMs = WINDOW_ANSWER_WAIT_MS) {
+    this.#send = send;
+    this.#waitMs = waitMs;
+  }
+
+  async change(
+    deviceId: string,
+    channel: InvokeChannel,
+    args: readonly unknown[],
+  ): Promise<WindowChange | undefined> {
+    if (!isWindowValueChannel(channel)) return undefined;
+    const id = randomUUID();
+    const answered = Promise.withResolvers<WindowAnswer | undefined>();
+    this.#waiting.set(id, answered.resolve);
+    const patience = setTimeout(answered.resolve, this.#waitMs, undefined);
+    try {
+      const isSent = this.#send(
+        deviceId,
+        'amx:window:ask',
+        { id, channel, args: [...args] },
+        { change: WINDOW_ASKS, one: true },
+      );
+      const answer = isSent ? await answered.promise : undefined;
+      if (answer?.ok === false) throw new Error(answer.error);
+      return answer;
+    } finally {
+      clearTimeout(patience);
+      this.#waiting.delete(id);
+    }
+  }
+
+  answer(id: string, answer: WindowAnswer): void {
+    this.#waiting.get(id)?.(answer);
+  }
+}

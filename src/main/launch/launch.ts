@@ -1,6 +1,7 @@
 import { programPartMissing } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { dataFolderOf, type Program, thisProgram } from '../program.ts';
+import type { CommandAnswer } from '../run/runStatus.ts';
 import { isDataFolderSwitch } from './dataFolder.ts';
 import { launchMode } from './launchWords.ts';
 
@@ -17,16 +18,18 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       const { runStatusCommand } = await import('../run/runStatus.ts');
       await speakComputerLanguage(packaged);
       const words = mode.words.filter((word) => !isDataFolderSwitch(word));
-      const { exitCode, stdout, stderr } = runStatusCommand(words, dataFolderOf(program).dir);
-      process.stdout.write(stdout);
-      process.stderr.write(stderr);
-      return exitCode;
+      return printed(runStatusCommand(words, dataFolderOf(program).dir));
     }
     case 'run': {
       const { runHeadless } = await import('../run/runHeadless.ts');
       return runHeadless(program, mode.words);
     }
-    case 'link':
+    case 'link': {
+      const { runLinkCommand } = await import('../link/linkCommand.ts');
+      await speakComputerLanguage(packaged);
+      const words = mode.words.filter((word) => !isDataFolderSwitch(word));
+      return printed(await runLinkCommand(words, dataFolderOf(program).dir));
+    }
     case 'work':
       await speakComputerLanguage(packaged);
       console.error(programPartMissing({ word: mode.kind }));
@@ -36,4 +39,10 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       return launchWindow(program);
     }
   }
+}
+
+function printed({ exitCode, stdout, stderr }: CommandAnswer): number {
+  process.stdout.write(stdout);
+  process.stderr.write(stderr);
+  return exitCode;
 }

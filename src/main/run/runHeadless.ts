@@ -1,4 +1,4 @@
-import type { Core } from '../../core/index.ts';
+import type { HostCapabilities } from '../../core/host.ts';
 import { configureSettingsPath } from '../../core/processes/loginPath.ts';
 import { settingFrom } from '../../shared/common/environment.ts';
 import { runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
@@ -51,9 +51,8 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   Object.assign(process.env, ownDisplay?.env);
   const surroundings = runEnvironment(process.platform, process.env, ownDisplay !== undefined);
   const frameLib = frameLibIfBuilt(PAGES_FOLDER);
-  const exitCode = await runOn(dir, ending, surroundings, () =>
-    startHome({ ...linuxHost(hostApp(program)), ...(frameLib && { frameLib }) }),
-  );
+  const host = { ...linuxHost(hostApp(program)), ...(frameLib && { frameLib }) };
+  const exitCode = await runOn(host, ending, surroundings);
   ownDisplay?.end();
   letGo();
   return exitCode;
@@ -61,14 +60,19 @@ export async function runHeadless(program: Program, words: readonly string[]): P
 
 /** The run from its first note in the data folder to its last. */
 async function runOn(
-  folder: string,
+  host: HostCapabilities,
   ending: RunEnding,
   surroundings: Promise<RunEnvironment>,
-  startCore: () => Promise<Core>,
 ): Promise<number> {
+  const { userDataDir: folder } = host.app;
   const run = { pid: process.pid, startedAt: new Date().toISOString() };
   const noteEnd = markRunning(folder, run, surroundings);
-  const shell = new Shell({ headless: true, startCore, tell: () => {} });
+  const shell = new Shell({
+    app: host.app,
+    headless: true,
+    startCore: () => startHome(host),
+    tell: () => {},
+  });
   try {
     await shell.start();
   } catch (error) {

@@ -5,6 +5,7 @@ import { ambientMusicActions } from './ambientMusic.ts';
 import { appearanceActions } from './appearance.ts';
 import { automationActions } from './automations.ts';
 import { decisionActions } from './decisions.ts';
+import { deviceActions } from './devices.ts';
 import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
@@ -25,6 +26,7 @@ const lines = {
   ...automationActions,
   ...panelRemoveActions,
   ...forgeActions,
+  ...deviceActions,
   ...generalActions,
   ...intelligenceActions,
   ...modelActions,

@@ -1,9 +1,36 @@
 import { z } from 'zod';
+import { deviceKindSchema, deviceViewSchema } from '../records/device.ts';
 import { joinResultSchema, thisMacSchema } from '../records/thisMac.ts';
-import { noArguments, okSchema } from './common.ts';
-import { hostChange, hostRead, type PushDeclarations, type RequestDeclarations } from './declaration.ts';
+import { idSchema, noArguments, okSchema } from './common.ts';
+import {
+  hostChange,
+  hostRead,
+  type PushDeclarations,
+  type RequestDeclarations,
+  viewsChange,
+  viewsRead,
+} from './declaration.ts';
+
+/** A link for one device. Whoever holds its text can join with it. */
+export const inviteSchema = z.object({
+  id: z.string(),
+  kind: deviceKindSchema,
+  expiresAt: z.number(),
+  link: z.string(),
+});
 
 export const deviceRequests = {
+  'amx:devices:list': { request: noArguments, response: z.array(deviceViewSchema), ...viewsRead },
+  /** Makes a link with which one device joins; it answers once the home listens for that device. */
+  'amx:devices:invite': {
+    request: z.tuple([z.strictObject({ kind: deviceKindSchema, at: z.string().max(300).optional() })]),
+    response: inviteSchema,
+    ...viewsChange,
+  },
+  /** Ends a link that nobody has used. */
+  'amx:devices:stop-invite': { request: z.tuple([idSchema]), response: okSchema, ...viewsChange },
+  /** Cuts a device off, and answers what it was. */
+  'amx:devices:remove': { request: z.tuple([idSchema]), response: deviceViewSchema, ...viewsChange },
   'amx:devices:this-mac': { request: noArguments, response: thisMacSchema, ...hostRead },
   /** Shows another computer's steerwright in this window, by the link it printed. */
   'amx:devices:join': {
@@ -16,5 +43,6 @@ export const deviceRequests = {
 } as const satisfies RequestDeclarations;
 
 export const devicePushes = {
+  'amx:devices:list': { payload: z.array(deviceViewSchema), surface: 'core' },
   'amx:devices:this-mac': { payload: thisMacSchema, surface: 'host' },
 } as const satisfies PushDeclarations;

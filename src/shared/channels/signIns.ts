@@ -16,6 +16,7 @@ import {
   listedModelsSchema,
   preparedConnectionSchema,
 } from '../records/customApi.ts';
+import { signInReturnSchema } from '../records/signInReturn.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
@@ -131,6 +132,12 @@ export const signInRequests = {
     ...viewsChange,
   },
   /** Answers a sign-in's question; nothing in the value's place cancels the sign-in. */
+  /** Where a provider led back to, on the computer that showed its page. */
+  'amx:auth:return': {
+    request: z.tuple([idSchema, z.string().max(16_384)]),
+    response: signInReturnSchema,
+    ...viewsChange,
+  },
   'amx:auth:prompt-reply': {
     request: z.tuple([idSchema, z.string().nullish()]),
     response: okSchema,

@@ -14,6 +14,7 @@ export const CONTRACT_CHANGE_FILES = [
   'card-words.md',
   'removal-notice.md',
   'sign-in-return.md',
+  'window-asks.md',
 ] as const;
 
 export const CONTRACT_CHANGES: ContractChanges = readContractChanges(CONTRACT_CHANGE_FILES);

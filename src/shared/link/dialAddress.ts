@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import { parseUrl } from '../common/parseUrl.ts';
 
 export interface DialAddress {

@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import { z } from 'zod';
 
 /** Why the home ended a connection. */
@@ -13,6 +11,9 @@ export const CONNECTION_CLOSE = {
   /** The home is closing. */
   closing: 1001,
 } as const;
+
+/** The number of the first home of a record. Whoever takes it over answers with the next one. */
+export const FIRST_HOME_NUMBER = 1;
 
 /** The last push that a device holds. */
 export const linkCursorSchema = z.object({ epoch: z.string().max(128), seq: z.int().nonnegative() });
@@ -72,6 +73,7 @@ export const homeFrameSchema = z.discriminatedUnion('t', [
     /** Where the home can be reached from now on. */
     addresses: z.array(z.string()),
     name: z.string(),
+    homeNumber: z.int().positive().optional(),
     takesWork: z.boolean().optional(),
     onHomeMac: z.boolean().optional(),
   }),

@@ -1,5 +1,3 @@
-// Waits for the window that shows another home.
-
 import { z } from 'zod';
 import { type DeviceKind, deviceKindSchema } from '../records/device.ts';
 import { splitDialAddress } from './dialAddress.ts';

@@ -1,8 +1,13 @@
 import type { PageNames } from './pageNames.ts';
 
 export const devices = {
+  invite: 'amx:devices:invite',
   join: 'amx:devices:join',
   leave: 'amx:devices:leave',
+  list: 'amx:devices:list',
+  remove: 'amx:devices:remove',
+  stopInvite: 'amx:devices:stop-invite',
   thisMac: 'amx:devices:this-mac',
+  onList: 'amx:devices:list',
   onThisMac: 'amx:devices:this-mac',
 } as const satisfies PageNames;

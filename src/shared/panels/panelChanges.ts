@@ -77,6 +77,8 @@ export const PANEL_CHANGES = {
   dictation: panelChangeDictation,
   direction: null,
   font: panelChangeFont,
+  'device-invite': null,
+  'device-remove': null,
   'forge-sign-out': null,
   'key-reminders': null,
   language: panelChangeLanguage,

@@ -1,5 +1,3 @@
-// Waits for the list of computers.
-
 import { z } from 'zod';
 
 export const DEVICE_NAME_MAX_CHARS = 64;

@@ -23,7 +23,14 @@ export const thisMacSchema = z.discriminatedUnion('role', [
   z.object({
     role: z.literal('home'),
     /** The home that this app last stopped showing, and which side ended it. */
-    left: z.object({ name: z.string(), reason: z.enum(['left', 'removed']) }).nullable(),
+    left: z
+      .object({
+        name: z.string(),
+        reason: z.enum(['left', 'removed']),
+        /** That home couldn't be told, and lists this computer still. */
+        stillListed: z.literal(true).optional(),
+      })
+      .nullable(),
     byCommand: z.literal(true).optional(),
     command: commandNoticeSchema.optional(),
     ...counts,

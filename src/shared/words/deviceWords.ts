@@ -7,7 +7,9 @@ import {
   deviceWordsHere,
   deviceWordsHereFirst,
   deviceWordsHome,
+  deviceWordsRunningAs,
 } from '../i18n/messages.ts';
+import type { DeviceView } from '../records/device.ts';
 
 /** This computer, inside a sentence and at its start. */
 export const HERE = { this: deviceWordsHere, This: deviceWordsHereFirst } as const;
@@ -20,6 +22,15 @@ export const COMPUTER = { one: deviceWordsComputer } as const;
 
 /** The systems' own names, the same in every language. */
 export const SYSTEM_WORDS = { macos: 'macOS', linux: 'Linux', windows: 'Windows' } as const;
+
+/** How a list names a device: another account of the home's own computer by whose it is. */
+export function deviceLabel({
+  name,
+  user,
+  onThisMac,
+}: Pick<DeviceView, 'name' | 'user' | 'onThisMac'>): string {
+  return onThisMac && user !== undefined ? deviceWordsRunningAs({ user }) : name;
+}
 
 /** What a computer that was just added already has. */
 // Waits for task browsers.

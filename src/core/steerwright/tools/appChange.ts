@@ -8,12 +8,15 @@ import { isRecord } from '../../../shared/common/isRecord.ts';
 import { isCoreInvokeChannel } from '../../../shared/ipc.ts';
 import type { RepoMoveTarget, RepoSetupSpec } from '../../../shared/records/repo.ts';
 import { repoMoveTargetSchema, repoSetupSpecSchema } from '../../../shared/records/repo.ts';
+import type { HostCards } from '../../cards/hostCards.ts';
 import { wholePath } from '../../common/wholePath.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { optionalText, required, wholeValue } from '../../tools/fields.ts';
 import { toolOfKind } from '../../tools/toolOfKind.ts';
+import { offeredCard } from '../offeredCard.ts';
 import { appActor, isTyped, messageTyped } from './appActor.ts';
 import type { AppRequests } from './appRequests.ts';
+import type { AppStateOwners } from './appState.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
 interface ProjectAnswer {
@@ -24,6 +27,9 @@ interface ProjectAnswer {
 export interface AppChangeOwners {
   readonly appRequests: Pick<AppRequests, 'ask'>;
   readonly tasks: { readonly capture: Pick<TaskService['capture'], 'getAsk' | 'openCardTaskFor'> };
+  /** Puts up a card of the app's, for what only the captain's own click may finish. */
+  readonly cards: { readonly hostCards: Pick<HostCards, 'raiseHostCard'> };
+  readonly host: AppStateOwners['host'];
   readonly projectChanges: {
     proposeMove(target: RepoMoveTarget): ProjectAnswer;
     beginSetup(spec: RepoSetupSpec): Promise<ProjectAnswer>;
@@ -76,6 +82,9 @@ export function createAppChangeTool(owners: AppChangeOwners): SteerwrightTool {
         ...(evidence !== undefined && { evidence: 'asked' }),
         ...(quotes !== undefined && { quotes }),
       };
+      if (line.offer && evidence !== undefined && isForTheirHands(line)) {
+        return offer({ name, line, value: parsed.data, onWords, actor }, owners, call);
+      }
       const refusal = actionRefusal(line, actor);
       if (refusal !== undefined) throw new Error(refusal);
       const quoted = [...(line.tier === 'own-words' ? [evidence] : []), onWords];
@@ -87,6 +96,24 @@ export function createAppChangeTool(owners: AppChangeOwners): SteerwrightTool {
       return change({ name, line, value: parsed.data, onWords, actor }, owners, call);
     },
   });
+}
+
+function isForTheirHands({ tier }: ActionLine): boolean {
+  return tier === 'hands' || tier === 'yours';
+}
+
+/** Puts up the card whose click leads the captain to the change. */
+async function offer(
+  { name, line, value, actor }: AskedChange,
+  { appRequests, cards, host }: AppChangeOwners,
+  { took }: SteerwrightCall,
+): Promise<string> {
+  if (!line.offer || !isCoreInvokeChannel(line.current)) throw new Error(`${name} can't be offered here.`);
+  const current = await appRequests.ask(line.current, [], actor);
+  const card = offeredCard(line.offer(value, current, { platform: host.app.platform }));
+  cards.hostCards.raiseHostCard(card);
+  took({ kind: 'card', ref: card.id, work: [] });
+  return "A card offers it: nothing changes before the captain's own click.";
 }
 
 async function change(asked: AskedChange, owners: AppChangeOwners, call: SteerwrightCall): Promise<string> {

@@ -1,0 +1,42 @@
+import { userInfo } from 'node:os';
+import { ClaimRefusedError, claimLink } from '../../core/connection/claimLink.ts';
+import { ownComputerName } from '../../core/connection/ownName.ts';
+import type { HostApp } from '../../core/host.ts';
+import { parsePairingLink } from '../../shared/link/pairingLink.ts';
+import type { DeviceGrant } from '../../shared/records/device.ts';
+import type { JoinResult } from '../../shared/records/thisMac.ts';
+
+type Refusal = Extract<JoinResult, { readonly ok: false }>;
+
+/** What a home says of a link, as the window words it. */
+const REFUSALS: Readonly<Record<string, Refusal['refused']>> = {
+  kind: 'kind',
+  expired: 'used',
+  unknown: 'used',
+  used: 'used',
+  unreachable: 'unreachable',
+};
+
+/** Uses a link for this computer's window, and answers what it is let in by. */
+export async function joinByLink(
+  text: string,
+  { packaged, platform }: Pick<HostApp, 'packaged' | 'platform'>,
+): Promise<{ readonly ok: true; readonly grant: DeviceGrant } | Refusal> {
+  const link = parsePairingLink(text);
+  if (!link) return { ok: false, refused: 'not-a-link' };
+  const { kind } = link;
+  if (kind === 'work') return { ok: false, refused: 'kind' };
+  const { uid, username } = userInfo();
+  const claim = {
+    ...{ kind, name: ownComputerName(packaged), window: true },
+    ...(kind === 'mac' && uid >= 0 && { user: { name: username, uid } }),
+    ...(platform === 'win32' && { system: 'windows' }),
+  };
+  try {
+    return { ok: true, grant: await claimLink(text, claim) };
+  } catch (error) {
+    if (!(error instanceof ClaimRefusedError)) throw error;
+    console.error('[shell] the link was refused:', error);
+    return { ok: false, refused: REFUSALS[error.refused] ?? 'other' };
+  }
+}

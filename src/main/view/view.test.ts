@@ -1,0 +1,144 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { PATIENCE_MS } from '../../../test/standins/patience.ts';
+import { testFolder, testHost } from '../../../test/standins/testCore.ts';
+import type { HostCapabilities } from '../../core/host.ts';
+import { type Core, startCore } from '../../core/index.ts';
+import { DEFAULT_APPEARANCE } from '../../shared/records/appearance.ts';
+import { runLinkCommand } from '../link/linkCommand.ts';
+import { Shell } from '../shell.ts';
+import type { ShellPush } from '../windowEvents.ts';
+
+async function until<Found>(look: () => Found | undefined | false): Promise<Found> {
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(5)) {
+    const found = look();
+    if (found) return found;
+  }
+  throw new Error(`It never came: ${look}`);
+}
+
+/** A whole program but for its windows, which the test plays. */
+function program(
+  t: TestContext,
+  headless = false,
+  host: HostCapabilities = testHost(join(testFolder(t), 'data')),
+) {
+  const pushes: ShellPush[] = [];
+  const did: string[] = [];
+  const pages: string[] = [];
+  const cores: Core[] = [];
+  const shell = new Shell({
+    ...{ app: host.app, headless },
+    startCore: async () => {
+      const core = await startCore(host);
+      cores.push(core);
+      return core;
+    },
+    tell: (...push) => pushes.push(push),
+    windows: {
+      restart: () => did.push('restart'),
+      relaunch: () => did.push('relaunch'),
+      openPage: async (url) => void pages.push(url),
+      speak: () => {},
+    },
+    link: { retryMs: [20] },
+  });
+  t.after(() => shell.dispose());
+  const heard = (channel: string) =>
+    pushes.flatMap(([name, payload]) => (name === channel ? [payload as unknown] : []));
+  return { shell, host, did, pages, cores, heard };
+}
+
+test('a window shows another computer, follows it, and is home again once it is removed', async (t) => {
+  const home = program(t, true);
+  const view = program(t);
+  await Promise.all([home.shell.start(), view.shell.start()]);
+  const { stdout: link, exitCode } = await runLinkCommand([], home.host.app.userDataDir);
+  assert.equal(exitCode, 0);
+
+  assert.deepEqual(await view.shell.join(''), { ok: false, refused: 'not-a-link' });
+  const joins = await Promise.all([view.shell.join(link), view.shell.join(link)]);
+  assert.deepEqual(joins, [{ ok: true }, { ok: false, refused: 'other' }]);
+  const place = () => {
+    const thisMac = view.shell.thisMac();
+    return thisMac.role === 'view' ? thisMac : undefined;
+  };
+  await until(() => place()?.contact === 'in-reach');
+  await until(() => view.did.length === 1);
+  assert.deepEqual(view.did, ['restart']);
+  const devices = await view.shell.dispatch('amx:devices:list', []);
+  assert.deepEqual(
+    devices.map(({ kind, inReach, controlling }) => [kind, inReach, controlling]),
+    [['mac', true, true]],
+  );
+
+  // What the home tells arrives once; how each window looks is its own.
+  const core = home.shell.core;
+  assert(core);
+  core.events.emit('amx:event', { type: 'steerwright_note', text: 'ahoy' });
+  await until(() => view.heard('amx:event').length === 1);
+  const light = { ...DEFAULT_APPEARANCE, theme: 'light' } as const;
+  await view.shell.dispatch('amx:settings:appearance:set', [light]);
+  assert.equal((await view.shell.dispatch('amx:settings:appearance:get', [])).theme, 'light');
+  assert.equal(core.services.preferences.get().appearance.theme, 'dark');
+  core.services.preferences.setTheme('dark');
+  await view.shell.dispatch('amx:cards:list', []);
+  assert.equal(view.shell.preferences?.get().appearance.theme, 'light');
+
+  // The home has this computer's window change what it keeps as its own.
+  const [{ id = '' } = {}] = devices;
+  const changed = await core.services.viewWindows.change(id, 'amx:settings:appearance:set', [
+    DEFAULT_APPEARANCE,
+  ]);
+  assert.deepEqual(changed?.from, light);
+  assert.deepEqual(changed?.to, DEFAULT_APPEARANCE);
+  await assert.rejects(view.shell.dispatch('amx:secrets:view', []), /^Error: Secrets is on /);
+
+  // A page that somebody asks for there opens where they are.
+  core.events.emit('amx:app:open-page', { url: 'https://code.example/' });
+  await until(() => view.pages.length === 1);
+
+  await home.shell.dispatch('amx:devices:remove', [id]);
+  await until(() => view.did.length === 2);
+  assert.deepEqual(view.did, ['restart', 'relaunch'], 'no process starts a second core');
+  assert.equal(view.cores.length, 1);
+  const next = new Shell({ app: view.host.app, startCore: async () => core, tell: () => {} });
+  const { left } = next.thisMac() as { left?: { reason: string } };
+  assert.equal(left?.reason, 'removed');
+});
+
+test('a view that starts again needs no core of its own, and leaves a home that is away', async (t) => {
+  const home = program(t, true);
+  const first = program(t);
+  await home.shell.start();
+  const { stdout: link } = await runLinkCommand([], home.host.app.userDataDir);
+  assert.deepEqual(await first.shell.join(link), { ok: true });
+  await first.shell.dispose();
+
+  const view = program(t, false, first.host);
+  await view.shell.start();
+  const place = () => view.shell.thisMac();
+  const contact = () => {
+    const thisMac = place();
+    return thisMac.role === 'view' ? thisMac.contact : undefined;
+  };
+  // What a window reads as it opens waits for the first contact.
+  assert.deepEqual(await view.shell.dispatch('amx:cards:list', []), []);
+  assert.equal(contact(), 'in-reach');
+  await home.shell.dispose();
+  await until(() => contact() === 'closed');
+  await assert.rejects(
+    view.shell.dispatch('amx:settings:notifications:set', [true]),
+    /is out of reach since/,
+  );
+  assert.deepEqual(view.cores, []);
+
+  await view.shell.leave();
+  await until(() => view.did.length === 1);
+  assert.deepEqual([view.did, view.cores.length], [['restart'], 1]);
+  const { left } = place() as { left?: object };
+  assert.deepEqual({ ...left, name: '' }, { name: '', reason: 'left', stillListed: true });
+  assert.deepEqual(await view.shell.dispatch('amx:devices:list', []), []);
+});
