@@ -24,8 +24,6 @@ export const DATA_FOLDER = {
   /** Also holds links to projects that lie elsewhere on this computer. */
   fleet: 'record',
   'default-workspace': 'record',
-  /** Who may reach this home, and the key by which they know it. */
-  devices: 'record',
   plugins: 'record',
   'plugins-staging': 'record',
 
@@ -61,7 +59,6 @@ export const DATA_FOLDER = {
 
   browser: 'remade',
   'task-channel': 'remade',
-  'local-door': 'remade',
   'crew-git': 'remade',
   'window-theme': 'remade',
   /** Where this computer's own windows and commands reach the app, new at each run. */
