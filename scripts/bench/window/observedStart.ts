@@ -43,7 +43,8 @@ async function told(view: string, dataFolder: string, command: keyof typeof COMM
     detached: true,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  const ended = once(child, 'exit');
+  // The program may outlive npm by a moment, and holds the data folder until it ends.
+  const ended = once(child, 'close');
   const [line] = await once(child.stdout, 'data');
   if (child.pid !== undefined) process.kill(-child.pid, 'SIGTERM');
   await ended;
