@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { write } from '../../../test/standins/gitRepos.ts';
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { CAPTAIN } from '../actor.ts';
 import type { Core } from '../index.ts';
+import { DATABASE_FILE } from '../storage/database.ts';
+import { EARLY_LAUNCH_MS } from './workspace/launchWatch.ts';
 
 test('a third launch after two that closed early has no panels, until the captain turns them on again', async (t) => {
   const folder = testFolder(t);
@@ -37,4 +40,30 @@ test('a third launch after two that closed early has no panels, until the captai
   await third.dispose();
   const fourth = await testCore(t, testHost(folder));
   assert.deepEqual(fourth.services.panelsSwitch.get(), { enabled: false, offReason: null });
+});
+
+test('a launch that lived is noted later where another program writes the record just then', async (t) => {
+  const folder = testFolder(t);
+  const lived: (() => void)[] = [];
+  const { setTimeout } = globalThis;
+  t.mock.method(globalThis, 'setTimeout', (run: () => void, delay?: number) => {
+    if (delay === EARLY_LAUNCH_MS) lived.push(run);
+    return setTimeout(run, delay);
+  });
+  const { services } = await testCore(t, testHost(folder));
+  const other = new DatabaseSync(join(folder, DATABASE_FILE));
+  other.exec('BEGIN IMMEDIATE');
+  for (const note of lived) note();
+  assert.equal(services.settings.getLaunchRecord().settled, false);
+  other.exec('COMMIT');
+  other.close();
+  // Any other write takes along what waits.
+  services.cards.hostCards.raiseHostCard({
+    id: 'any',
+    title: 'Any',
+    meta: '',
+    body: '<p>Any</p>',
+    actions: [],
+  });
+  assert.equal(services.settings.getLaunchRecord().settled, true);
 });

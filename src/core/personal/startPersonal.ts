@@ -2,12 +2,14 @@ import { panelSafeMode } from '../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
+import type { AppDatabase } from '../storage/appDatabase.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { PersonalExtensions } from './extensions/personalExtensions.ts';
 import { EARLY_LAUNCH_MS, LaunchWatch, SAFE_MODE } from './workspace/launchWatch.ts';
 import type { PersonalWorkspace } from './workspace/personalWorkspace.ts';
 
 export interface StartedPersonal {
+  readonly db: Pick<AppDatabase, 'writeSoon'>;
   readonly personalWorkspace: Pick<PersonalWorkspace, 'exists' | 'seed'>;
   readonly personalExtensions: PersonalExtensions;
   readonly panelsSwitch: PanelsSwitch;
@@ -20,10 +22,11 @@ export interface StartedPersonal {
 /** Builds the panels that are there, and from then on what changes of them. */
 export function startPersonal(started: StartedPersonal): void {
   const { personalWorkspace, personalExtensions, panelsSwitch, settings, broadcastEvent, closing } = started;
-  const { runbooks } = started;
+  const { db, runbooks } = started;
   const launches = new LaunchWatch({
     read: () => settings.getLaunchRecord(),
-    write: (record) => settings.setLaunchRecord(record),
+    // With the record busy the note is made later: left out, two launches that lived would count as ended early.
+    write: (record) => db.writeSoon(() => settings.setLaunchRecord(record)),
     schedule: (settle) => {
       const timer = setTimeout(settle, EARLY_LAUNCH_MS);
       closing.defer(() => clearTimeout(timer));

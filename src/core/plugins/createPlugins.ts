@@ -8,6 +8,7 @@ import type { AppPaths } from '../common/paths.ts';
 import type { HostCapabilities } from '../host.ts';
 import { compilePersonalModule } from '../personal/compiler/compilePersonalModule.ts';
 import { PersonalCompileError } from '../personal/compiler/personalCompileError.ts';
+import type { PersonalExtensions } from '../personal/extensions/personalExtensions.ts';
 import type { PersonalStore } from '../personal/personalStore.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
@@ -20,9 +21,10 @@ export interface PluginsGround {
   readonly db: AppDatabase;
   readonly host: Pick<HostCapabilities, 'app'>;
   readonly ticker: Pick<SessionClock, 'now'>;
-  readonly paths: Pick<AppPaths, 'pluginsDir' | 'pluginsStagingDir' | 'personalWorkspaceDir'>;
+  readonly paths: Pick<AppPaths, 'pluginsDir' | 'pluginsStagingDir'>;
   readonly cards: Pick<CardService, 'has' | 'hostCards'>;
   readonly personalStore: Pick<PersonalStore, 'empty'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'holderOf'>;
   readonly panelsSwitch: Pick<PanelsSwitch, 'get'>;
   readonly runbooks: Runbooks;
   readonly broadcastEvent: (event: ZwEvent) => void;
@@ -31,14 +33,14 @@ export interface PluginsGround {
 /** What others made and the captain adds. */
 export function createPlugins(ground: PluginsGround) {
   const { db, host, ticker, paths, cards, personalStore, panelsSwitch, runbooks, broadcastEvent } = ground;
+  const { personalExtensions } = ground;
   const homePlugins = new PluginInstaller({
     stagingDir: paths.pluginsStagingDir,
     pluginsDir: paths.pluginsDir,
     records: new PluginRecords(db, ticker.now),
     fetcher: new PluginFetcher(),
     cards,
-    // A panel of the captain's own is a folder there, also while it is being built.
-    isTaken: (id) => existsSync(join(paths.personalWorkspaceDir, id)),
+    holderOf: (id) => personalExtensions.holderOf(id),
     areShown: () => panelsSwitch.get().enabled,
     compileFault: (id, dir, outputDir) => compileFault(id, dir, outputDir, host.app.version),
     emptyStore: (id) => personalStore.empty(id),

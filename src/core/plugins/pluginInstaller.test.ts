@@ -258,6 +258,49 @@ test('what is refused or not agreed to leaves nothing', async (t) => {
   assert.match(await home.install('tides', { id: 'tides' }), /already taken/);
 });
 
+test('whoever holds an id keeps it, with what its panel kept', async (t) => {
+  const home = await PluginHome.open(t);
+  const { personalStore, personalExtensions, panelBuilding, paths } = home.core.services;
+  const own = (id: string) => write(join(paths.personalWorkspaceDir, `${id}/panel.tsx`), PAGE);
+  const shown = () => personalExtensions.snapshot.extensions.map(({ id, source }) => [id, source]);
+  await panelBuilding.workspaceProject();
+  await home.install('clock', { id: 'clock', storage: { kv: { maxBytes: 64 } } });
+  own('clock');
+  personalStore.set('clock', 'zone', 'Asia/Tokyo');
+  const pressed = await home.press('clock', 'add');
+  assert.match(('refusal' in pressed && pressed.refusal) || '', /already taken by another panel/);
+  assert.deepEqual([home.added(), personalStore.get('clock', 'zone')], [[], 'Asia/Tokyo']);
+
+  await home.install('tides', { id: 'tides' });
+  await home.press('tides', 'add');
+  panelBuilding.beginLiveTask('t1');
+  own('tides');
+  await panelBuilding.place('t1');
+  await panelBuilding.endLiveTask('t1');
+  assert.deepEqual(shown(), [
+    ['clock', 'yours'],
+    ['tides', 'installed'],
+  ]);
+  assert.match(
+    await home.install('tides', { id: 'tides' }),
+    /^A card asks/,
+    'a new version of it still comes',
+  );
+  await personalExtensions.remove('tides');
+  assert.deepEqual(shown(), [
+    ['clock', 'yours'],
+    ['tides', 'yours'],
+  ]);
+
+  await home.install('ours', {}, { 'runbook.json': runbookJson({ panels: ['sun'] }), 'sun/panel.tsx': PAGE });
+  await home.press('ours', 'add');
+  await personalExtensions.refresh();
+  assert.match(await home.install('sun', { id: 'ours-sun' }), /already taken/);
+  own('ours-sun');
+  await personalExtensions.refresh();
+  assert.deepEqual(shown().at(-1), ['ours-sun', 'installed']);
+});
+
 test('a token in an address reaches the host that asks for it, and no card', async (t) => {
   const home = await PluginHome.open(t);
   const asked: string[] = [];

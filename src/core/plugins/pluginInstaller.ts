@@ -5,8 +5,10 @@ import type { Card } from '../../shared/cards/card.ts';
 import {
   cardChangedMeanwhile,
   cardGone,
+  panelIdTaken,
   runbookAdded,
   runbookAddedInPlace,
+  runbookIdTaken,
   runbookRemoved,
 } from '../../shared/i18n/messages.ts';
 import type { RunbookManifest } from '../../shared/records/runbook.ts';
@@ -17,6 +19,7 @@ import { CardChoiceUnavailableError } from '../cards/press.ts';
 import { Listeners } from '../common/listeners.ts';
 import { removeAll } from '../common/removeWhole.ts';
 import { withoutSignIns } from '../git/gitProcess.ts';
+import type { PanelHolder } from '../personal/building/liveBuilds.ts';
 import type { InstalledPanel, InstalledPanels } from '../personal/extensions/personalExtensions.ts';
 import { readRunbook } from '../runbooks/readRunbook.ts';
 import type { AddedRunbook, Runbooks } from '../runbooks/runbooks.ts';
@@ -37,8 +40,8 @@ export interface PluginInstallerOptions {
     has(cardId: string): boolean;
     readonly hostCards: Pick<CardService['hostCards'], 'raiseHostCard'>;
   };
-  /** Whether a panel of the captain's own, or one that is being built, has the id. */
-  readonly isTaken: (id: string) => boolean;
+  /** Whose panel has the id. */
+  readonly holderOf: (id: string) => PanelHolder | undefined;
   /** Whether panels that aren't the app's own are shown at all. */
   readonly areShown: () => boolean;
   /** What keeps the panel in a folder from being compiled; whatever it makes goes into `outputDir`. */
@@ -166,13 +169,11 @@ export class PluginInstaller implements InstalledPanels {
   }
 
   #stage(panel: FetchedPanel, place: PluginPlace, files: string): InstallAnswer {
-    const { isTaken, areShown } = this.#options;
+    const { areShown } = this.#options;
     const { id, name, manifest } = panel;
     const maxBytes = manifest.storage?.kv.maxBytes;
     const record = { id, kind: 'panel', name, ...place, maxBytes } as const;
-    this.#asks(record, isTaken(id), files, (isUpdate) =>
-      consentCard(panel, place, isUpdate, (click) => this.#add(click)),
-    );
+    this.#asks(record, files, (isUpdate) => consentCard(panel, place, isUpdate, (click) => this.#add(click)));
     const off = areShown()
       ? ''
       : ' Their panels are turned off: it shows once they turn them on in Settings, General.';
@@ -187,7 +188,7 @@ export class PluginInstaller implements InstalledPanels {
     const { id, name, author } = runbook.manifest;
     const turnsOff = runbooks.turnedOffBy(runbook.manifest);
     const record = { id, kind: 'runbook', name: author, ...place } as const;
-    this.#asks(record, runbooks.isTaken(id), files, (isUpdate) =>
+    this.#asks(record, files, (isUpdate) =>
       runbookConsentCard(runbook, { place, isUpdate, turnsOff }, (click) => this.#add(click)),
     );
     return {
@@ -197,22 +198,25 @@ export class PluginInstaller implements InstalledPanels {
   }
 
   /** Nothing is awaited here: a press on the card finds all of one version, or all of the other. */
-  #asks(
-    record: Omit<PluginRecord, 'staged'>,
-    isTaken: boolean,
-    files: string,
-    card: (isUpdate: boolean) => HostCard,
-  ): void {
+  #asks(record: Omit<PluginRecord, 'staged'>, files: string, card: (isUpdate: boolean) => HostCard): void {
     const { stagingDir, records, cards } = this.#options;
     const { id, kind } = record;
     this.#dropUnasked();
     const held = [...records.installed(), ...records.staged()].filter((one) => one.id === id);
-    if (isTaken || held.some((one) => one.kind !== kind || !isSamePlace(one, record))) {
+    if (this.#isTaken(record) || held.some((one) => one.kind !== kind || !isSamePlace(one, record))) {
       throw new PluginSourceError(`Its id "${id}" is already taken by another ${kind}.`);
     }
     records.stage(record);
     moveFolder(files, join(stagingDir, id));
     cards.hostCards.raiseHostCard(card(held.some(({ staged }) => !staged)));
+  }
+
+  /** Whether somebody has the id who isn't among the records. That can change while the card waits. */
+  #isTaken({ id, kind }: Pick<PluginRecord, 'id' | 'kind'>): boolean {
+    const { holderOf, runbooks } = this.#options;
+    if (kind === 'runbook') return runbooks.isTaken(id);
+    const holder = holderOf(id);
+    return holder !== undefined && holder !== 'added';
   }
 
   #add({ card, pressedOffer }: CardClick): ClickOutcome {
@@ -223,6 +227,11 @@ export class PluginInstaller implements InstalledPanels {
       throw new CardChoiceUnavailableError(cardChangedMeanwhile());
     }
     const { id } = staged;
+    if (this.#isTaken(staged)) {
+      throw new CardChoiceUnavailableError(
+        staged.kind === 'panel' ? panelIdTaken({ id }) : runbookIdTaken({ id }),
+      );
+    }
     const isNew = !records.installed().some((record) => record.id === id);
     const runbook =
       staged.kind === 'runbook' ? readRunbook(join(stagingDir, id), id, 'installed').manifest : undefined;

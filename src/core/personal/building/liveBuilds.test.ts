@@ -39,7 +39,7 @@ class Building {
       },
       panels: {
         areOff: false,
-        isAdded: (id) => id === 'added',
+        holderOf: (id) => (id === 'added' ? 'added' : 'yours'),
         refresh: () => this.builds.look(),
         viewOf: (id) => (this.stamps.has(id) ? viewOf(id, this.broken.has(id)) : undefined),
       },

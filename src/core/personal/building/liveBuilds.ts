@@ -32,12 +32,14 @@ export interface BuiltWorkspace {
   lint(panelId: string): Promise<string>;
 }
 
+/** Whose a panel is: the captain's own, one that they added, or one that a runbook brings. */
+export type PanelHolder = 'added' | 'runbook' | 'yours';
+
 /** The panels as they are built and shown. */
 export interface BuiltPanels {
   /** The captain turned panels off, or had to start without them: none is built. */
   readonly areOff: boolean;
-  /** Whether a panel that the captain added has the id. */
-  isAdded(panelId: string): boolean;
+  holderOf(panelId: string): PanelHolder | undefined;
   /** Settles once what lies in the workspace now is built and told to the windows. */
   refresh(): Promise<void>;
   /** A draft where there is one, else the panel. */
@@ -89,7 +91,10 @@ const PANEL_BUILDS: Setting<Readonly<Record<string, Build>>> = {
 const PLACE_WAIT_MS = 15_000;
 const PANELS_ARE_OFF =
   'panels are turned off in Settings → General, so the window builds none. What you wrote is kept, and shows once they are on again';
-const ID_IS_ADDED = 'the user added a panel that has this id; give the folder another name';
+const ID_IS_HELD: Readonly<Partial<Record<PanelHolder, string>>> = {
+  added: 'the user added a panel that has this id; give the folder another name',
+  runbook: 'a runbook brings a panel that has this id; give the folder another name',
+};
 const NOTHING_TO_PLACE = 'nothing to place: no extension has uncommitted changes. Pass id to look at one';
 
 /**
@@ -250,7 +255,8 @@ export class LiveBuilds implements LiveTasks {
   /** Why the panel would only take a working one's place, if it would. */
   async #tried(id: string): Promise<TriedPanel> {
     const { panels, mounts } = this.#host;
-    if (panels.isAdded(id)) return { id, last: null, error: ID_IS_ADDED };
+    const held = ID_IS_HELD[panels.holderOf(id) ?? 'yours'];
+    if (held !== undefined) return { id, last: null, error: held };
     const view = panels.viewOf(id);
     const last = mounts.of(id, { draft: true }) ?? mounts.of(id) ?? null;
     if (!view?.frame) return { id, last, error: view?.error?.message ?? 'it has no panel.tsx' };

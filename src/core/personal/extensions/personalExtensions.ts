@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../shared/channels/panels.ts';
 import { errorWords } from '../../../shared/common/errorWords.ts';
@@ -13,7 +14,7 @@ import {
 import { Listeners } from '../../common/listeners.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { settledWithin } from '../../common/settledWithin.ts';
-import type { BuiltPanels, LiveTasks } from '../building/liveBuilds.ts';
+import type { BuiltPanels, LiveTasks, PanelHolder } from '../building/liveBuilds.ts';
 import type { PersonalStore } from '../personalStore.ts';
 import { sliceOfStore, storeOf } from '../storeSlices.ts';
 import type { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
@@ -168,8 +169,17 @@ export class PersonalExtensions implements BuiltPanels {
     return !this.#options.enabled();
   }
 
-  isAdded(id: string): boolean {
-    return this.#installed.installed().some((panel) => panel.id === id);
+  /**
+   * Whose panel has the id. Whoever holds it keeps it, with what its panel kept: a folder of the workspace that takes the
+   * name of another panel stays out of sight until it has its own.
+   */
+  holderOf(id: string): PanelHolder | undefined {
+    if (this.#installed.installed().some((panel) => panel.id === id)) return 'added';
+    const isBrought = this.#ofRunbooks().some((panel) => panel.id === id);
+    // A folder counts also while its panel is only being built.
+    const isOwn = existsSync(join(this.#options.workspace.dir, id));
+    if (isBrought && (!isOwn || this.#placed.isOfRunbook(id))) return 'runbook';
+    return isOwn ? 'yours' : undefined;
   }
 
   viewOf(id: string): PersonalExtensionView | undefined {
@@ -219,7 +229,7 @@ export class PersonalExtensions implements BuiltPanels {
   async remove(id: string): Promise<PanelRemoval> {
     const { workspace, isOpen, store } = this.#options;
     // An id can come from a model: nothing is touched that isn't a panel of the workspace, or an added one.
-    const isOwn = (await workspace.panelIds()).includes(id);
+    const isOwn = (await workspace.panelIds()).includes(id) && this.holderOf(id) === 'yours';
     const taskId = isOwn ? (this.#live.taskOf(id) ?? (await workspace.readStamp(id))) : null;
     if (taskId !== null && isOpen(taskId)) {
       throw new Error(panelRemoveBuilding({ panel: this.#titleOf(id) }));
@@ -266,7 +276,7 @@ export class PersonalExtensions implements BuiltPanels {
   async #build(): Promise<void> {
     const { areOff } = this;
     const own = areOff ? [] : await this.#ownPlaces();
-    const others = areOff ? [] : [...own, ...this.#installedPlaces(own)];
+    const others = areOff ? [] : [...own, ...this.#installedPlaces()];
     const places = [...others, ...(areOff ? [] : this.#runbookPlaces(others))];
     const built = await Promise.all(places.map((place) => buildPanel(place, this.#options)));
     if (this.#isOver) return;
@@ -301,15 +311,12 @@ export class PersonalExtensions implements BuiltPanels {
     }
     await this.#live.look();
     const ids = await workspace.panelIds();
-    return ids.map((id) => ({ id, dir: join(workspace.dir, id), source: 'yours', by: null }));
+    const held = ids.filter((id) => this.holderOf(id) === 'yours');
+    return held.map((id) => ({ id, dir: join(workspace.dir, id), source: 'yours', by: null }));
   }
 
-  /** No two panels share an id, so the captain's own stands in front of an added one. */
-  #installedPlaces(own: readonly PanelPlace[]): readonly PanelPlace[] {
-    return this.#installed
-      .installed()
-      .filter(({ id }) => !own.some((place) => place.id === id))
-      .map(({ id, dir, by }) => ({ id, dir, source: 'installed', by }));
+  #installedPlaces(): readonly PanelPlace[] {
+    return this.#installed.installed().map(({ id, dir, by }) => ({ id, dir, source: 'installed', by }));
   }
 
   /** A panel of a runbook stands back behind every other one of its id. */

@@ -26,6 +26,11 @@ export class PlacedPanels {
     return this.#kept().panels.length > 0;
   }
 
+  /** Whether a runbook's panel stood there last under the id, also under another version of the app. */
+  isOfRunbook(id: string): boolean {
+    return this.#kept().panels.some((panel) => panel.id === id && panel.runbook !== undefined);
+  }
+
   /** Those that can still be drawn: the modules of another version of the app are gone. */
   read(): readonly BuiltPanel[] {
     const { builtFor, panels } = this.#kept();
