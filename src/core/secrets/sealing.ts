@@ -22,6 +22,8 @@ export type Sealed = z.infer<typeof sealedSchema>;
 export class RootKeys {
   readonly #root: Uint8Array;
   #isCleared = false;
+  /** Of what is marked, line after line. */
+  readonly #markKeys = new Map<string, Buffer>();
 
   /** Keeps a copy: the caller clears its own. */
   constructor(root: Uint8Array) {
@@ -61,7 +63,9 @@ export class RootKeys {
 
   /** What only this root could have written about these words. */
   mark(purpose: string, words: string): string {
-    return createHmac('sha256', this.#keyFor(purpose)).update(words).digest('base64url');
+    const key = this.#markKeys.get(purpose) ?? this.#keyFor(purpose);
+    this.#markKeys.set(purpose, key);
+    return createHmac('sha256', key).update(words).digest('base64url');
   }
 
   isMarked(purpose: string, words: string, mark: string): boolean {
@@ -76,6 +80,8 @@ export class RootKeys {
   clear(): void {
     this.#isCleared = true;
     this.#root.fill(0);
+    for (const key of this.#markKeys.values()) key.fill(0);
+    this.#markKeys.clear();
   }
 
   #keyFor(purpose: string): Buffer {

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { type Said, said, wordSaid } from '../../shared/i18n/said.ts';
 import type {
   SecretEntry,
-  SecretHistoryRow,
   SecretInput,
   SecretsAction,
   SecretsView,
@@ -64,22 +63,19 @@ export class SecretsSettings {
     const { secrets } = opened;
     const missing = authentication ? await authentication.missing() : '';
     const recovered = secrets.recoveredFrom();
-    const rows = foldAppUses(secrets.journal.history());
     return {
       ...said,
       availability: 'available',
       entries: [...secrets.vault.entries()],
-      uses: rows
-        .filter(({ state }) => state === 'waiting' || state === 'executing')
-        .map((row) => ({
-          ...row,
-          shortReadEligible: secrets.describe(row.request)?.request?.shortReadEligible ?? false,
-        })),
+      uses: secrets.journal.live().map((row) => ({
+        ...row,
+        shortReadEligible: secrets.describe(row.request)?.request?.shortReadEligible ?? false,
+      })),
       reads: [...secrets.reads.list()],
       rules: [...secrets.authority.decided.rules],
       devices: [...approvers.enrolled()],
       phones: [...approvers.switchedOn()],
-      history: rows.slice(0, SHOWN_USES),
+      history: [...secrets.journal.newest(SHOWN_USES)],
       historyBytes: historyBytes(dir),
       ...(clipboard && { copy: missing === undefined ? 'offered' : 'no-confirmation' }),
       ...(missing && { confirmationHelp: missing }),
@@ -315,22 +311,3 @@ const NOTHING: SecretsView = {
   history: [],
   historyBytes: 0,
 };
-
-/** The app's own uses of one key are one row: it spends a sign-in all day long. */
-function foldAppUses(rows: readonly SecretHistoryRow[]): readonly SecretHistoryRow[] {
-  const times = new Map<string, number>();
-  const keyOf = ({ approval, program, secrets }: SecretHistoryRow) =>
-    approval === 'sign-in' ? JSON.stringify([program, secrets]) : undefined;
-  for (const row of rows) {
-    const key = keyOf(row);
-    if (key !== undefined) times.set(key, (times.get(key) ?? 0) + 1);
-  }
-  const shown = new Set<string>();
-  return rows.flatMap((row) => {
-    const key = keyOf(row);
-    if (key === undefined) return row;
-    if (shown.has(key)) return [];
-    shown.add(key);
-    return { ...row, times: times.get(key) ?? 1 };
-  });
-}

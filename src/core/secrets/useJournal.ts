@@ -71,6 +71,9 @@ export class UseJournal {
   readonly #keys: RootKeys;
   readonly #rows = new Map<string, SecretHistoryRow>();
   readonly #inputs = new Map<string, string>();
+  readonly #live = new Set<string>();
+  /** The newest use of each row that a list shows, oldest first, with how many uses it stands for. */
+  readonly #listed = new Map<string, { readonly request: string; readonly times: number }>();
   /** The last write may have been cut short in the middle of its line. */
   #isTorn: boolean;
   /** The uses whose history is gone. Their names and ends stay, or the same one could run again. */
@@ -85,7 +88,7 @@ export class UseJournal {
     const text = existsSync(this.#path) ? readFileSync(this.#path, 'utf8') : '';
     this.#isTorn = text !== '' && !text.endsWith('\n');
     for (const line of text.split('\n')) this.#take(line);
-    for (const row of [...this.#rows.values()].filter(isLive)) {
+    for (const row of this.live().toReversed()) {
       // What ran may have happened. What waited did not.
       this.end({ request: row.request, state: row.state === 'executing' ? 'unknown' : 'invalidated' }, true);
     }
@@ -128,7 +131,21 @@ export class UseJournal {
   }
 
   hasLive(): boolean {
-    return this.#rows.values().some(isLive);
+    return this.#live.size > 0;
+  }
+
+  /** The uses that wait or run, newest first. */
+  live(): readonly SecretHistoryRow[] {
+    return [...this.#live].flatMap((request) => this.#rows.get(request) ?? []).reverse();
+  }
+
+  /** The newest rows, with the app's own uses of one key as one: it spends a sign-in all day long. */
+  newest(count: number): readonly SecretHistoryRow[] {
+    const listed = [...this.#listed.values()].slice(-count).reverse();
+    return listed.flatMap(({ request, times }) => {
+      const row = this.#rows.get(request);
+      return row ? { ...row, ...(row.approval === 'sign-in' && { times }) } : [];
+    });
   }
 
   /** Writes down a use that was asked; `input` is the digest of all that was asked. */
@@ -163,8 +180,7 @@ export class UseJournal {
     writeEnded(this.#dir, this.#keys, ended);
     this.#ended = ended;
     for (const path of historyFiles(folder)) rmSync(path, { force: true });
-    this.#rows.clear();
-    this.#inputs.clear();
+    for (const kept of [this.#rows, this.#inputs, this.#listed]) kept.clear();
     this.#isTorn = false;
     return 'cleared';
   }
@@ -199,18 +215,30 @@ export class UseJournal {
 
   #keep(record: JournalRecord): void {
     if (record.kind === 'row') {
-      this.#rows.set(record.row.request, record.row);
-      if (record.input !== undefined) this.#inputs.set(record.row.request, record.input);
+      const { request, approval, program, secrets } = record.row;
+      const listedAs = approval === 'sign-in' ? JSON.stringify([program, secrets]) : request;
+      const times = (this.#listed.get(listedAs)?.times ?? 0) + 1;
+      // The newest goes to the end.
+      this.#listed.delete(listedAs);
+      this.#listed.set(listedAs, { request, times });
+      this.#put(record.row);
+      if (record.input !== undefined) this.#inputs.set(request, record.input);
       return;
     }
     const row = this.#rows.get(record.request);
     if (!row) return;
     const { kind, request, ...said } = record;
-    if (kind === 'began') this.#rows.set(request, { ...row, state: 'executing', ...said });
+    if (kind === 'began') this.#put({ ...row, state: 'executing', ...said });
     else {
       const { state, exitCode } = record;
-      this.#rows.set(request, { ...row, state, ...(exitCode !== undefined && { exitCode }) });
+      this.#put({ ...row, state, ...(exitCode !== undefined && { exitCode }) });
     }
+  }
+
+  #put(row: SecretHistoryRow): void {
+    this.#rows.set(row.request, row);
+    if (isLive(row)) this.#live.add(row.request);
+    else this.#live.delete(row.request);
   }
 }
 
