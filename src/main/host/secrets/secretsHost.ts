@@ -8,10 +8,11 @@ const POLICY = fileURLToPath(
   new URL('../../../../resources/polkit/app.ambrovex.secrets.approve.policy', import.meta.url),
 );
 
-/** What this computer's system does for the secrets. */
+/** What this computer's system does for the secrets. Nobody could try it on others than Linux, so those keep none yet. */
 export function secretsHost(
   app: Pick<HostApp, 'flavor' | 'userDataDir'>,
 ): Pick<HostCapabilities, 'secretCustody' | 'freshAuthentication'> {
+  if (process.platform !== 'linux') return {};
   return {
     secretCustody: ({ store }) => secretServiceCustody(keyringStoreName(store, app)),
     freshAuthentication: polkitAuthentication(
