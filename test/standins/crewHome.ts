@@ -1,8 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BRIEF_REF } from '../../src/core/crew/crewCore.ts';
-import { type Core, startCore } from '../../src/core/index.ts';
+import type { Core } from '../../src/core/index.ts';
 import type { Dispatch } from '../../src/core/tasks/starts.ts';
+import { startHome } from '../../src/main/startHome.ts';
 import type { ZwEvent } from '../../src/shared/records/event.ts';
 import type { WorkShape } from '../../src/shared/records/workShape.ts';
 import type { ModelServer } from './modelServer.ts';
@@ -36,7 +37,7 @@ export class CrewHome {
   }
 
   static async start(userData: string): Promise<CrewHome> {
-    return new CrewHome(await startCore(testHost(userData)));
+    return new CrewHome(await startHome(testHost(userData)));
   }
 
   /** Starts a task as a commission's start does: claimed, with a working copy, its dispatch and its brief in one write. */

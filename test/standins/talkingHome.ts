@@ -1,4 +1,5 @@
-import { type Core, startCore } from '../../src/core/index.ts';
+import type { Core } from '../../src/core/index.ts';
+import { startHome } from '../../src/main/startHome.ts';
 import type { Card } from '../../src/shared/cards/card.ts';
 import type { ConversationRound } from '../../src/shared/records/conversation.ts';
 import type { ZwEvent } from '../../src/shared/records/event.ts';
@@ -20,7 +21,7 @@ export class TalkingHome {
 
   /** Starts on a folder, which keeps where the seat is once it was given an endpoint. */
   static async start(folder: string, endpoint?: string): Promise<TalkingHome> {
-    const home = new TalkingHome(await startCore(testHost(folder)));
+    const home = new TalkingHome(await startHome(testHost(folder)));
     try {
       if (endpoint !== undefined) await home.seatOn(endpoint);
     } catch (error) {

@@ -55,7 +55,7 @@ export function MainMessage() {
   const held = useShellStore((state) => mainMessageRefusal(state) !== undefined);
   const canSend = useShellStore(canSubmit);
   const bindings = useShellStore((state) => state.bindings);
-  const { setInputText, submit, recallLast } = shellStore.getState();
+  const { setInputText, submit, recallLast, showComposerNotice } = shellStore.getState();
   const intake = useFileIntake(mainDestination(shellStore.getState), ambrovex.files);
   const { isOver, handlers } = useFileDrop(intake);
   useStoredCaret(field, typed);
@@ -89,6 +89,12 @@ export function MainMessage() {
                 onSelect={({ currentTarget: { value, selectionEnd } }) => {
                   // While words of the store's own are still to be drawn, the caret in the old ones says nothing.
                   if (value === shellStore.getState().inputText) setInputText(value, selectionEnd);
+                }}
+                onPaste={(event) => {
+                  // Each key in a field with a megabyte takes seconds.
+                  if (!growsTooLong(event.currentTarget, event.clipboardData.getData('text/plain'))) return;
+                  event.preventDefault();
+                  showComposerNotice({ kind: 'refused', words: tooLongWords() });
                 }}
                 onKeyDown={(event) => {
                   editByKey(event, bindings, recallLast);
@@ -161,12 +167,21 @@ function Placeholder({ isHeld }: { readonly isHeld: boolean }) {
   );
 }
 
+/** Whether the field would hold more than can be sent with these words in place of what is selected. */
+function growsTooLong({ value, selectionStart, selectionEnd }: HTMLTextAreaElement, words: string): boolean {
+  const text = value.slice(0, selectionStart) + words + value.slice(selectionEnd);
+  return text.length > CONVERSE_TEXT_MAX_CHARS && characterCount(text) > CONVERSE_TEXT_MAX_CHARS;
+}
+
+function tooLongWords(): string {
+  return designMessageTooLong({ max: formatNumber(CONVERSE_TEXT_MAX_CHARS) });
+}
+
 function useFieldHint(length: number, inFence: boolean): ComposerHint | undefined {
   const system = useShellStore((state) => state.keySystem);
   const replacing = useShellStore((state) => state.replacing);
   if (length > CONVERSE_TEXT_MAX_CHARS) {
-    const max = formatNumber(CONVERSE_TEXT_MAX_CHARS);
-    return { kind: 'too-long', parts: [designMessageTooLong({ max })] };
+    return { kind: 'too-long', parts: [tooLongWords()] };
   }
   const send = chordLabel({ key: 'Enter', [system === 'mac' ? 'meta' : 'ctrl']: true }, system);
   if (replacing !== null && !inFence) {

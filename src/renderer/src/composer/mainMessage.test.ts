@@ -114,6 +114,23 @@ test('a file that lies nowhere on disk is refused, and what is dropped beside th
   assert.deepEqual([await dropLink('document.querySelector("h1")'), await dropLink(FIELD)], [false, true]);
 });
 
+test('more than can be sent is not pasted, and the field says so', async () => {
+  const page = await opened;
+  const { person, until } = page;
+  await until(`${FIELD} && !${FIELD}.disabled`);
+  const paste = (length: number) =>
+    person.read(`(() => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', 'x'.repeat(${length}));
+      return ${FIELD}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    })()`);
+  assert.equal(await paste(100_000), true, 'left to the browser');
+  assert.equal(await paste(1_000_000), false);
+  await until(`${NOTICE}?.textContent.includes('too long to send')`);
+  assert.equal(await person.read(`${FIELD}.value`), '');
+  await person.read(`${NOTICE}.querySelector('button')?.click()`);
+});
+
 test('pasted pictures and dropped texts go with the message, and can be taken off', async () => {
   const page = await opened;
   const { person, until } = page;
