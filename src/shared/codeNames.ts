@@ -145,7 +145,6 @@ export function channelIn(channel: string, spelling: Spelling): string {
 }
 
 /** The module a personal panel's import means, in this app's name; nothing for a module that isn't the app's. */
-// Waits for its first caller.
 export function ownHostModule(specifier: string): string | undefined {
   const scope = SPELLINGS.map((spelling) => APP_IDENTITIES[spelling].moduleScope).find((own) =>
     specifier.startsWith(own),

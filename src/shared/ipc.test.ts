@@ -3,8 +3,6 @@ import { test } from 'node:test';
 import { CARD_REPLY_MAX_CHARS, CONVERSE_TEXT_MAX_CHARS } from './cards/limits.ts';
 import { healthcheckSchema } from './channels/shell.ts';
 import {
-  CORE_INVOKE_CHANNELS,
-  HOST_INVOKE_CHANNELS,
   INVOKE_CHANNELS,
   type InvokeChannel,
   invokeContract,
@@ -15,7 +13,6 @@ import { PASTED_FILES_MAX, TURN_IMAGES_MAX } from './records/attachment.ts';
 
 test('each request channel is answered on exactly one side, in the order of its declaration', () => {
   assert.deepEqual(INVOKE_CHANNELS, Object.keys(invokeContract));
-  assert.deepEqual([...CORE_INVOKE_CHANNELS, ...HOST_INVOKE_CHANNELS].sort(), [...INVOKE_CHANNELS].sort());
   assert.ok(INVOKE_CHANNELS.every((channel) => /^amx(:[a-z]+(-[a-z]+)*)+$/.test(channel)));
 });
 

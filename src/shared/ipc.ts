@@ -91,10 +91,6 @@ export const INVOKE_CHANNELS = Object.keys(invokeContract) as readonly InvokeCha
 export const PUSH_CHANNELS = Object.keys(pushContract) as readonly PushChannel[];
 
 export const CORE_INVOKE_CHANNELS = INVOKE_CHANNELS.filter(isCoreInvokeChannel);
-// Waits for its first caller.
-export const HOST_INVOKE_CHANNELS = INVOKE_CHANNELS.filter(
-  (channel): channel is HostInvokeChannel => !isCoreInvokeChannel(channel),
-);
 export const CORE_PUSH_CHANNELS = PUSH_CHANNELS.filter(
   (channel): channel is CorePushChannel => declarationOfPush(channel).surface === 'core',
 );

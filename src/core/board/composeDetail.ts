@@ -6,6 +6,7 @@ import type { TaskView } from '../../shared/records/taskBoard.ts';
 import type { DropEffects, NamedTask, TaskDetail } from '../../shared/records/taskDetail.ts';
 import { INTELLIGENCE_LEVELS } from '../../shared/records/workShape.ts';
 import { taskMovesOf } from '../../shared/taskWords/taskMoves.ts';
+import { liveValidationLine } from '../../shared/words/liveValidation.ts';
 import type { ModelReason } from '../../shared/words/modelReason.ts';
 import { plainProblem } from '../../shared/words/plainProblem.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
@@ -13,6 +14,7 @@ import { condenseActivity } from '../tasks/recordActivity.ts';
 import type { RecordLabels } from '../tasks/recordActivityWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { type HoldingTask, taskWaits } from '../tasks/taskWaits.ts';
+import { liveValidationSummary } from '../tasks/validation/readValidation.ts';
 import { type CrewOnBoard, tasksHolding } from './composeView.ts';
 
 export interface DetailSources {
@@ -79,6 +81,7 @@ export function composeDetail(
     ...(task.shape?.issue && { issue: issueOf(task.shape.issue) }),
     ...askedOfWork(task),
     ...(reason && { modelReason: reason }),
+    ...validationOf(task),
     ...(task.delivery?.captainWait !== undefined && { captainWait: true }),
     ...(waits.length > 0 && { waits: [...waits] }),
     ...(waitChain && { waitChain }),
@@ -115,6 +118,14 @@ function askedOfWork({
   const reasoning = REASONING_LEVELS.find((one) => one === shape?.override_reasoning);
   const noPlan = shape?.skipped_plan_because;
   return { ...(level && { difficulty: level }), ...(reasoning && { reasoning }), ...(noPlan && { noPlan }) };
+}
+
+/** Told of the change as it stands now: what was driven at an earlier version is no result of this one. */
+function validationOf({ delivery }: TaskRecord): Pick<TaskDetail, 'liveValidation'> {
+  if (!delivery?.liveValidation) return {};
+  const summary = liveValidationSummary(delivery.liveValidation, delivery.headSha ?? '');
+  const rows = summary.rows.map(({ id, drives, result }) => ({ id, drives, result }));
+  return { liveValidation: { line: liveValidationLine(summary), rows } };
 }
 
 function issueOf({ number, url }: NonNullable<TaskDetail['issue']>): NonNullable<TaskDetail['issue']> {

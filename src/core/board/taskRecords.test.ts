@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testCore } from '../../../test/standins/testCore.ts';
+import { recordValidation } from '../tasks/validation/recordValidation.ts';
 
 test("a task's record tells what a drop takes along, why it was filed and how it stands", async (t) => {
   const core = await testCore(t);
@@ -54,6 +55,33 @@ test("a task's record tells what a drop takes along, why it was filed and how it
   assert.deepEqual([opened.filing?.verdict, opened.filingNew], ['Worth doing.', undefined]);
   assert.equal(tasks.timeline('found').length, lines);
   assert.equal(await core.dispatch('amx:tasks:detail', ['nobody']), null);
+});
+
+test("a task's record tells how its change did in the product, as it stands now", async (t) => {
+  const core = await testCore(t);
+  const { tasks } = core.services;
+  tasks.create({ id: 'fix', title: 'Mend it', prompt: '', repoId: null, startPolicy: 'on-request' });
+  const proof = async () => (await core.dispatch('amx:tasks:detail', ['fix']))?.liveValidation;
+  assert.equal(await proof(), undefined);
+  const scenarios = [{ id: 'a', drives: 'Signs in.' }];
+  const run = { id: 'one', head: 'v1', scenarioRevision: 1, completion: 'complete', verdict: 'passed' };
+  const observations = [{ scenario: 'a', result: 'passed' }];
+  const planned = recordValidation(
+    undefined,
+    { kind: 'plan', previousRevision: 0, reason: 'It shows.', scenarios },
+    { head: 'v1', now: 1 },
+  );
+  const evidence = [{ path: 'log.txt', text: 'it works' }];
+  const liveValidation = recordValidation(
+    planned,
+    { kind: 'run', ...run, observations, evidence },
+    { head: 'v1', now: 1 },
+  );
+  const results = ['Driven live, not reviewed yet', 'Driven at an earlier version only'];
+  for (const [place, headSha] of ['v1', 'v2'].entries()) {
+    tasks.delivery.recordCheckFacts('fix', { headSha, liveValidation });
+    assert.deepEqual((await proof())?.rows, [{ id: 'a', drives: 'Signs in.', result: results[place] }]);
+  }
 });
 
 test("a task's record says why it runs on its model, as long as that was what chose it", async (t) => {

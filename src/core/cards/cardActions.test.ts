@@ -3,7 +3,6 @@ import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { testCore } from '../../../test/standins/testCore.ts';
 import type { CardAction } from '../../shared/cards/actions.ts';
-import { CARD_ANSWER_TEXT_MAX } from '../../shared/cards/limits.ts';
 import { said } from '../../shared/i18n/said.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { feedLineFrom } from '../../shared/words/feed.ts';
@@ -106,7 +105,7 @@ test('a choice that cannot be made leaves the card as it was and says why', asyn
     { id: 'settings', label: 'Settings', effect: open },
     { id: 'write', label: 'Send', effect: { kind: 'request_write', ask: 'a' } },
   ]);
-  const long = { name: 'q', values: [], changed: true, written: 'a'.repeat(CARD_ANSWER_TEXT_MAX) };
+  const long = { name: 'q', values: [], changed: true, written: 'a'.repeat(10_000) };
   const refusals: readonly (readonly [action: string, value: unknown, words: RegExp])[] = [
     ['merge', undefined, /changed or still waits/],
     ['write', undefined, /sent or taken back before/],

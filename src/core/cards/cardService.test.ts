@@ -65,7 +65,7 @@ test('a choice is kept whole or not at all, and leaves its traces', (t) => {
       throw new Error('no room');
     }),
   );
-  assert.ok(world.cards.has(CARD) && world.store.chosenAction(CARD) === undefined);
+  assert.ok(world.cards.has(CARD) && world.store.resolved(CARD)?.chosen === undefined);
   assert.equal(world.tasks.kinds('t1').includes('card_resolved'), false);
 
   assert.equal(world.cards.resolve(card, choice), false);
@@ -110,7 +110,7 @@ test('an accepted answer and the close of its task are kept together or not at a
   world.emit({ answering: true });
   const card = world.cards.get(CARD) ?? assert.fail();
   assert.throws(() => world.cards.resolve(card, { actionId: 'one' }), /no room/);
-  assert.ok(world.cards.has(CARD) && world.store.chosenAction(CARD) === undefined);
+  assert.ok(world.cards.has(CARD) && world.store.resolved(CARD)?.chosen === undefined);
 });
 
 test('a decision is drawn with its buttons in order, and a merge card says what the merge does', (t) => {
@@ -167,7 +167,7 @@ test('an author that closes a card leaves it on the screen only where the captai
   const author = { actor: 'crewmate', taskId: 't1' } as const;
   world.emit({ id: 'card-t1-2' });
   assert.equal(world.cards.close('card-t1-2', author, 'superseded'), false);
-  assert.equal(world.store.chosenAction('card-t1-2'), 'superseded');
+  assert.equal(world.store.resolved('card-t1-2')?.chosen, 'superseded');
   world.emit();
   world.closeOut();
   world.look();
@@ -178,7 +178,7 @@ test('an author that closes a card leaves it on the screen only where the captai
   assert.deepEqual(world.cards.cardRead(CARD)?.ended?.how, 'author-withdrawal');
   world.cards.dismiss(ended);
   assert.deepEqual(world.cards.snapshot(), []);
-  assert.equal(world.store.chosenAction(CARD), 'superseded');
+  assert.equal(world.store.resolved(CARD)?.chosen, 'superseded');
   assert.equal(world.cards.past(CARD)?.ending.by, 'crewmate');
 });
 

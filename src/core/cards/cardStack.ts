@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { z } from 'zod';
 import type { CardAction } from '../../shared/cards/actions.ts';
 import { type Card, cardSchema } from '../../shared/cards/card.ts';
+import { isQuickCard } from '../../shared/cards/shapeMarks.ts';
 import { compareStack } from '../../shared/cards/stack.ts';
 import type { CardMessage, CardRevisionLinks, CardThread } from '../../shared/cards/thread.ts';
 import { sameValue } from '../../shared/common/sameValue.ts';
@@ -244,9 +245,10 @@ export class CardStack {
 
   #drawn(card: Card): Card {
     const shown = this.stage.shown(card);
-    return drawnCard(this.#host.withChange?.(shown) ?? shown, ({ id, taskId }) =>
+    const drawn = drawnCard(this.#host.withChange?.(shown) ?? shown, ({ id, taskId }) =>
       this.othersOpen(taskId, id),
     );
+    return isQuickCard(this.#host.tasks, card) ? { ...drawn, quick: true } : drawn;
   }
 
   /**

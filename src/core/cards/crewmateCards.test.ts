@@ -160,7 +160,7 @@ test('an author closes its own cards alone, by either of their names', async (t)
   for (const cardId of [others, steerwrights]) await assert.rejects(close(cardId), /is not yours to close/);
   assert.equal(cards.has(others), true);
   assert.equal(await close('mine'), 'Closed card "Pick" (card-t1-mine).');
-  assert.equal(world.store.chosenAction('card-t1-mine'), 'Moot');
+  assert.equal(world.store.resolved('card-t1-mine')?.chosen, 'Moot');
   assert.match(await close(seen), /^Closed card .* stays on their screen marked ended/);
   await assert.rejects(close('mine'), /already closed/);
   await assert.rejects(close('card-zw-missing'), /Unknown card/);

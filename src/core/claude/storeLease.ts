@@ -48,7 +48,6 @@ export function acquireSessionLease(
   return storeOf(configDir).admit(client, signal);
 }
 
-// Waits for its first caller.
 export function hasActiveSession(configDir: string): boolean {
   return storeOf(configDir).clients > 0;
 }
@@ -64,7 +63,8 @@ export async function tryExclusiveStoreTask<Result>(
   task: StoreTask<Result>,
 ): Promise<{ readonly ran: true; readonly result: Result } | { readonly ran: false }> {
   const store = storeOf(configDir);
-  return store.isFree ? { ran: true, result: await store.run(task) } : { ran: false };
+  if (hasActiveSession(configDir) || store.hasTask) return { ran: false };
+  return { ran: true, result: await store.run(task) };
 }
 
 const stores = new Map<string, ClaudeStore>();
@@ -90,8 +90,8 @@ class ClaudeStore {
     return this.#clients.size;
   }
 
-  get isFree(): boolean {
-    return this.#clients.size === 0 && this.#tasks === 0;
+  get hasTask(): boolean {
+    return this.#tasks > 0;
   }
 
   async admit(client: StoreClient, signal?: AbortSignal): Promise<() => void> {

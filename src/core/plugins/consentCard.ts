@@ -2,8 +2,8 @@ import { DECLINE_ACTION_ID } from '../../shared/cards/actions.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { hookClass } from '../../shared/codeNames.ts';
 import { fieldNames } from '../../shared/common/fieldNames.ts';
-import { MESSAGES } from '../../shared/i18n/messages.ts';
-import { type PlainMessageName, SAID_LIST, type Said, said, saidMark } from '../../shared/i18n/said.ts';
+import { MESSAGES, type MessageName } from '../../shared/i18n/messages.ts';
+import { type PlainMessageName, type Said, said, saidList, saidMark } from '../../shared/i18n/said.ts';
 import type { ReadManifest } from '../../shared/panels/manifest.ts';
 import { isPanelChange, PANEL_CHANGES } from '../../shared/panels/panelChanges.ts';
 import { PERSONAL_ENTRY_FILES } from '../../shared/panels/panelFiles.ts';
@@ -70,7 +70,7 @@ function bodyOf(panel: FetchedPanel, { spec }: PluginPlace, isUpdate: boolean): 
 export function readsOf({ reads, sql }: ReadManifest): Said {
   const words = [...reads, ...sql].flatMap((name) => (isKnownRead(name) ? PANEL_READ_WORDS[name] : []));
   return words.length > 0
-    ? said('cardConsentReadsList', { list: listOf(words) })
+    ? said('cardConsentReadsList', { list: saidList([...new Set(words)]) })
     : said('cardConsentReadsNothing');
 }
 
@@ -78,13 +78,13 @@ export function readsOf({ reads, sql }: ReadManifest): Said {
 export function rightsOf(manifest: ReadManifest): readonly string[] {
   const changes = manifest.changes
     .filter(isPanelChange)
-    .map((name) => NAMES.get(PANEL_CHANGES[name]) ?? name);
+    .flatMap((name) => NAMES.get(PANEL_CHANGES[name]) ?? []);
   return [
     row('cardConsentReaches', saidMark(said('cardConsentNothingOfYours'))),
     ...(manifest.moves ? [row('cardConsentMoves', saidMark(said('cardConsentMovesTasks')))] : []),
     row('cardConsentKeeps', saidMark(keeps(manifest.storage?.kv.maxBytes))),
     ...usesOf(manifest),
-    ...(changes.length > 0 ? [row('cardConsentChanges', saidMark(listOf(changes)))] : []),
+    ...(changes.length > 0 ? [row('cardConsentChanges', saidMark(saidList(changes)))] : []),
   ];
 }
 
@@ -113,15 +113,10 @@ export function mono(text: string): string {
   return `<span class="${hookClass('mono')}">${escapeCardText(text)}</span>`;
 }
 
-/** Each message once, as one phrase. */
-function listOf(messages: readonly string[]): Said {
-  return { m: SAID_LIST, a: Object.fromEntries([...new Set(messages)].entries()) };
-}
-
 function isKnownRead(name: string): name is keyof typeof PANEL_READ_WORDS {
   return Object.hasOwn(PANEL_READ_WORDS, name);
 }
 
-const NAMES: ReadonlyMap<unknown, string> = new Map(
+const NAMES: ReadonlyMap<unknown, MessageName> = new Map(
   fieldNames(MESSAGES).map((name) => [MESSAGES[name], name]),
 );

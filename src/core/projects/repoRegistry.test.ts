@@ -284,15 +284,15 @@ test('repositories share a project, leave it with their open tasks, and find the
   tasks.create({ id: 'a', repoId: api.id, ...FILED });
   tasks.create({ id: 'd', repoId: docs.id, ...FILED });
   assert.throws(
-    () => tasks.moveToProject('d', web.projectId, 'captain'),
+    () => tasks.moves.toProject('d', web.projectId, 'captain'),
     /several repositories.*\(Web\).*\(Api\)/,
   );
-  tasks.moveToProject('d', api.id, 'captain');
+  tasks.moves.toProject('d', api.id, 'captain');
   assert.deepEqual([task('d')?.key, task('d')?.repoId], ['WEB-2', api.id]);
   tasks.setParent('d', 'a', 'captain');
 
   // A part whose repository stays behind would be split from its parent.
-  tasks.moveToProject('d', web.id, 'captain');
+  tasks.moves.toProject('d', web.id, 'captain');
   assert.deepEqual([task('d')?.key, task('d')?.repoId], ['WEB-2', web.id]);
   assert.throws(() => changes.move({ repoIds: [api.id] }), /would stay behind/);
   assert.equal(registry.get(api.id)?.projectId, web.projectId);

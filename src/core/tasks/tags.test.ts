@@ -21,23 +21,15 @@ function tagged() {
 test('a task carries only tags of its own project, and a refused change leaves them as they were', () => {
   const { tasks, ids, names } = tagged();
   const { service } = tasks;
-  service.replaceTags('a', { names: [' Bug '] }, 'steerwright');
-  const refusals = [
-    [
-      () => service.replaceTags('a', { names: ['web', 'nope'] }, 'steerwright'),
-      /SCR-1 has no tag nope\. Its tags: bug, web\./,
-    ],
-    [
-      () => service.replaceTags('a', { ids: [ids.web, ids.other] }, 'captain'),
-      /SCR-1 has no tag .* in its project\./,
-    ],
-  ] as const;
-  for (const [change, words] of refusals) {
-    assert.throws(change, (error) => error instanceof TaskTagRefusal && words.test(error.message));
-  }
+  service.tags.setTaskTags('a', [{ tagId: ids.bug, on: true }], 'steerwright');
+  const wanted = [ids.web, ids.other].map((tagId) => ({ tagId, on: true }));
+  assert.throws(
+    () => service.tags.setTaskTags('a', wanted, 'captain'),
+    (error) => error instanceof TaskTagRefusal && /SCR-1 has no tag .* in its project\./.test(error.message),
+  );
   assert.deepEqual(names(), ['bug steerwright']);
-  service.moveToProject('a', 'proj-alpha', 'captain');
-  service.moveToProject('a', 'scratch', 'captain');
+  service.moves.toProject('a', 'proj-alpha', 'captain');
+  service.moves.toProject('a', 'scratch', 'captain');
   assert.deepEqual(names(), []);
 });
 

@@ -72,24 +72,6 @@ export class TaskTags {
     });
   }
 
-  /** Makes the task carry exactly these tags of its project, named by their ids or by their names. */
-  replace(
-    taskId: string,
-    wanted: { readonly ids: readonly string[] } | { readonly names: readonly string[] },
-    by: TagSetter,
-  ): ChangedTags {
-    return this.#writer.write(() => {
-      const task = this.#writer.mustGet(taskId);
-      const ids = 'ids' in wanted ? wanted.ids : wanted.names.map((name) => this.#tagNamed(task, name).id);
-      const others = this.of(taskId).filter(({ id }) => !ids.includes(id));
-      return this.setTaskTags(
-        taskId,
-        [...ids.map((tagId) => ({ tagId, on: true })), ...others.map(({ id }) => ({ tagId: id, on: false }))],
-        by,
-      );
-    });
-  }
-
   /** The tasks filed after a moment that still wait for a decision model's judgment, the oldest first. */
   unjudgedSince(at: number): readonly string[] {
     return this.#writer.tasks.tags.unjudgedSince(at);
@@ -139,18 +121,6 @@ export class TaskTags {
     const tag = this.#writer.projectTags.get(tagId);
     if (tag?.projectId === task.projectId && tag) return tag;
     throw new TaskTagRefusal(`${taskHandle(task)} has no tag ${tagId} in its project.`);
-  }
-
-  #tagNamed(task: TaskRecord, name: string): ProjectTag {
-    const { projectTags } = this.#writer;
-    const tag = projectTags.named(task.projectId, name);
-    if (tag) return tag;
-    const names =
-      projectTags
-        .list(task.projectId)
-        .map((other) => other.name)
-        .join(', ') || 'none';
-    throw new TaskTagRefusal(`${taskHandle(task)} has no tag ${name}. Its tags: ${names}.`);
   }
 
   /** One quiet line for each direction in which tags moved. */

@@ -132,7 +132,7 @@ test('a task moves between projects with its live parts, and keys given up name 
   assert.deepEqual([basis, needs_merge], ['ALP-2', ['ALP-2']]);
   assert.equal(tasks.file('next').key, 'SCR-4');
 
-  service.moveToProject('a', 'scratch', 'captain');
+  service.moves.toProject('a', 'scratch', 'captain');
   assert.deepEqual([tasks.task('a').key, tasks.task('part').key], ['SCR-5', 'SCR-6']);
 });
 
@@ -156,10 +156,10 @@ test('work that is under way or can not be delivered there does not move', () =>
     ],
   ] as const;
   for (const [id, to, words] of moves) {
-    assert.throws(() => service.moveToProject(id, to, 'captain'), refusal(words));
+    assert.throws(() => service.moves.toProject(id, to, 'captain'), refusal(words));
   }
   assert.equal(service.boardSeq(), seq);
-  service.moveToProject('here', local, 'captain');
+  service.moves.toProject('here', local, 'captain');
   assert.equal(tasks.task('here').key, 'LOC-1');
 });
 

@@ -1,7 +1,7 @@
 import type { ProjectTagChange, ProjectTagChangeResult } from '../../shared/records/projectTags.ts';
 import { isClosedTask, type TaskActor, type TaskPlan, type TaskRecord } from '../../shared/records/task.ts';
 import type { TaskEvent, TaskEventData } from '../../shared/records/taskEvent.ts';
-import type { TagSetter, TaskTagView } from '../../shared/records/taskTags.ts';
+import type { TaskTagView } from '../../shared/records/taskTags.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import type { TaskCardClick } from '../storage/tasks/cardClickStore.ts';
 import type { RestartObservation } from '../storage/tasks/eventStore.ts';
@@ -26,7 +26,7 @@ import { requiredActionOperations } from './requiredActions.ts';
 import { TaskStarts } from './starts.ts';
 import { settleStartsAtBoot } from './startsAtBoot.ts';
 import { StartWaits } from './startWaits.ts';
-import { type ChangedTags, TaskTags } from './tags.ts';
+import { TaskTags } from './tags.ts';
 import { TaskGraph } from './taskGraph.ts';
 import { TaskReads } from './taskReads.ts';
 import { type TaskChangeListener, TaskWriter } from './taskWriter.ts';
@@ -74,7 +74,7 @@ export class TaskService {
   /** What is said of tasks beside their records. */
   readonly filings: Pick<TaskFiling, 'factsOf' | 'setVerdict' | 'markOpened'>;
   readonly tags: Pick<TaskTags, 'setTaskTags' | 'judge' | 'unjudgedSince' | 'lastFiledAt'>;
-  readonly moves: Pick<TaskMoves, 'tasksAlong' | 'takeAlong'>;
+  readonly moves: Pick<TaskMoves, 'tasksAlong' | 'takeAlong' | 'toProject'>;
   /** The lines that were written before anybody could listen. */
   readonly bootEvents: readonly TaskEvent[];
   readonly #writer: TaskWriter;
@@ -223,19 +223,8 @@ export class TaskService {
     return this.#moves.setParent(id, parentId, actor);
   }
 
-  /** Moves a task to a project, or to one of its repositories where the project has several. */
-  // Waits for its first caller.
-  moveToProject(id: string, projectOrRepoId: string, actor: TaskActor): boolean {
-    return this.#moves.toProject(id, projectOrRepoId, actor);
-  }
-
   tagsOf(id: string): readonly TaskTagView[] {
     return this.#tags.of(id);
-  }
-
-  // Waits for its first caller.
-  replaceTags(id: string, wanted: Parameters<TaskTags['replace']>[1], by: TagSetter): ChangedTags {
-    return this.#tags.replace(id, wanted, by);
   }
 
   changeProjectTags(change: ProjectTagChange): ProjectTagChangeResult {

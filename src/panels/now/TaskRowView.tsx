@@ -9,6 +9,7 @@ import type { MenuPlace } from './RowMenu.tsx';
 import type { PanelTaskRow } from './taskBoard.ts';
 import type { TaskGroup } from './taskRows.ts';
 import { wordOf } from './taskWords.ts';
+import { foldLabel } from './words.ts';
 
 export interface RowActs {
   readonly open: (task: PanelTaskRow) => void;
@@ -101,6 +102,7 @@ export const TaskRowView = memo(function TaskRowView(props: TaskRowViewProps) {
           <span
             data-now-done=""
             data-now-fold={fold}
+            title={fold && foldLabel(fold)}
             onClick={(event) => {
               if (!fold) return;
               event.stopPropagation();

@@ -8,7 +8,6 @@ export const COLLAPSE_ALL_ASK = 'collapse-parts';
 export const EXPAND_ALL_ASK = 'expand-parts';
 
 /** What a press on the fold of a task does. */
-// Waits for its first caller.
 export function foldLabel(fold: 'open' | 'folded'): string {
   return fold === 'open' ? nowPanelCollapse() : nowPanelExpand();
 }

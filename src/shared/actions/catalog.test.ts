@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { z } from 'zod';
-import { CORE_INVOKE_CHANNELS, declarationOf, HOST_INVOKE_CHANNELS, type InvokeChannel } from '../ipc.ts';
+import { CORE_INVOKE_CHANNELS, declarationOf, INVOKE_CHANNELS, type InvokeChannel } from '../ipc.ts';
 import type { ActionLine } from './actionLine.ts';
 import { actionRefusal } from './actionRefusal.ts';
 import { ACTION_NAMES, ACTIONS } from './catalog.ts';
@@ -14,7 +14,7 @@ const changing = (channels: readonly InvokeChannel[]) =>
   channels.filter((channel) => declarationOf(channel).effect === 'change');
 
 test('every request that changes something has a line or a ground for having none', () => {
-  const host = changing(HOST_INVOKE_CHANNELS);
+  const host = changing(INVOKE_CHANNELS.filter((channel) => declarationOf(channel).surface === 'host'));
   const core = changing(CORE_INVOKE_CHANNELS);
   const coveredOn = (surface: readonly string[]) => covered.filter((channel) => surface.includes(channel));
   assert.deepEqual(unaccountedChanges(core, coveredOn(core), ACTION_EXCEPTIONS), []);

@@ -138,10 +138,3 @@ export function cardMerges(card: { readonly actions: readonly WithEffect[] } | u
 export function settleEffectOf({ effect }: WithEffect): SettleEffect | undefined {
   return effect?.kind === 'settle' ? effect : undefined;
 }
-
-/** Whether a press on the action takes the captain to Settings. */
-// Waits for its first caller.
-export function opensSettings({ effect }: WithEffect): boolean {
-  if (effect?.kind === 'open') return effect.target !== 'browser';
-  return effect?.kind === 'host' && effect.op === 'restore-account';
-}

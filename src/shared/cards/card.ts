@@ -151,6 +151,8 @@ export const cardSchema = z.strictObject({
   holdsPlace: yes,
   minimized: yes,
   width: z.enum(CARD_WIDTHS).optional(),
+  /** Drawn on a card whose task only looks something up. */
+  quick: yes,
   pictures: z.array(cardPictureSchema).optional(),
   attachment: liveAttachmentSchema.optional(),
   /** Only on the app's own cards. */

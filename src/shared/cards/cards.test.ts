@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { WorkPosture } from '../records/workPosture.ts';
-import { HOST_OPS, mergeEffectOf, opensSettings } from './actions.ts';
+import { mergeEffectOf } from './actions.ts';
 import { fitsOnePress, withAnythingElse } from './answers.ts';
 import { type Card, cardSchema } from './card.ts';
 import { endedView } from './ended.ts';
 import { cardEmitter, parseStableCardId, resolveSteerwrightCardId } from './ids.ts';
-import { CARD_ANSWER_TEXT_MAX } from './limits.ts';
 import { readSavedCard } from './savedCard.ts';
-import { cardShapeMarks } from './shapeMarks.ts';
+import { isQuickCard } from './shapeMarks.ts';
 import { cardPresentation, cardWord, compareStack, onStage } from './stack.ts';
 import { escapeCardText, mergeClosesLine, withoutMergeClosesLine } from './text.ts';
 import { type ThreadTask, threadWait } from './threadWait.ts';
@@ -94,7 +93,7 @@ test('a thread says what a reply waits for, and what keeps its author from it', 
   for (const [wait, expected] of cases) assert.deepEqual(wait, expected);
 });
 
-test('an action says what its click merges and whether it leads to Settings', () => {
+test('an action says what its click merges', () => {
   const settle = (mode: 'merge' | 'discard') =>
     ({ effect: { kind: 'settle', mode, proceedWithOpen: true } }) as const;
   assert.deepEqual(mergeEffectOf(merge), merge.effect);
@@ -105,14 +104,6 @@ test('an action says what its click merges and whether it leads to Settings', ()
     after: 'continue',
     review: 'r1',
   });
-  const open = (target: 'settings' | 'projects' | 'browser') =>
-    opensSettings({ effect: { kind: 'open', target } });
-  assert.deepEqual([open('settings'), open('projects'), open('browser')], [true, true, false]);
-  assert.deepEqual([opensSettings(merge), opensSettings({})], [false, false]);
-  assert.deepEqual(
-    HOST_OPS.filter((op) => opensSettings({ effect: { kind: 'host', op } })),
-    ['restore-account'],
-  );
 });
 
 test('a saved card is shown whatever of it cannot be read, and is written exactly', () => {
@@ -157,22 +148,22 @@ test('text is escaped once where it enters a body', () => {
   assert.equal(escapeCardText('&amp;'), '&amp;amp;');
 });
 
-test("marks come from the task's work alone", () => {
+test("a card is a quick answer by its task's work alone", () => {
   const tasks = {
-    get: (id: string) => ({ t1: { shape: { kind: 'retrieval', unsafe_data_reader: true } }, t2: {} })[id],
+    get: (id: string) => ({ t1: { shape: { kind: 'retrieval' } }, t2: {} })[id],
   };
-  assert.deepEqual(cardShapeMarks(tasks, card), { quick: true, unsafeData: true });
+  assert.ok(isQuickCard(tasks, card));
   for (const other of [
     { ...card, taskId: 't2' },
     { ...card, taskId: 't3' },
     { ...card, author: 'host' } as const,
   ]) {
-    assert.deepEqual(cardShapeMarks(tasks, other), {});
+    assert.ok(!isQuickCard(tasks, other));
   }
 });
 
 test('a press carries the words of the field, and no more than one press may', () => {
-  const answer = { name: 'q', values: [], changed: true, written: 'a'.repeat(CARD_ANSWER_TEXT_MAX) };
+  const answer = { name: 'q', values: [], changed: true, written: 'a'.repeat(10_000) };
   assert.deepEqual(withAnythingElse([], ''), []);
   assert.deepEqual(withAnythingElse([], 'Light too'), [
     { name: 'anything_else', values: [], changed: true, written: 'Light too' },

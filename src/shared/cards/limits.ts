@@ -5,9 +5,6 @@ export const CARD_REPLY_MAX_CHARS = 20_000;
 
 /** The most questions whose answers one press of a card carries. */
 export const CARD_MAX_ANSWERS = 60;
-/** The most characters of one answer. */
-// Waits for its first caller.
-export const CARD_ANSWER_TEXT_MAX = 10_000;
 /** The most that the answers of one press take together, as the UTF-8 of their JSON. */
 export const CARD_ANSWERS_MAX_BYTES = 48 * 1024;
 /** The most that a value from a card body's own script takes, as the UTF-8 of its JSON. */

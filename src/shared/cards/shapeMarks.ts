@@ -1,26 +1,17 @@
 import type { WorkShape } from '../records/workShape.ts';
 import type { Card } from './card.ts';
 
-/** The marks that a card wears from its task's work, never from its own words. */
-export interface CardShapeMarks {
-  readonly quick?: true;
-  /** Its crewmate reads words from outside that may be meant to mislead it. */
-  readonly unsafeData?: true;
-}
-
 export interface ShapedTasks {
   get(taskId: string): { readonly shape?: WorkShape | null | undefined } | null | undefined;
 }
 
-// Waits for its first caller.
-export function cardShapeMarks(tasks: ShapedTasks, card: Pick<Card, 'author' | 'taskId'>): CardShapeMarks {
-  if (card.author !== 'crewmate' || card.taskId === undefined) return {};
-  const shape = tasks.get(card.taskId)?.shape;
-  if (!shape) return {};
-  return {
-    ...(isQuickAnswer(shape) ? { quick: true } : {}),
-    ...(shape.unsafe_data_reader === true ? { unsafeData: true } : {}),
-  };
+/** Whether a crewmate's card answers something quick. Its task's work tells, never the card's own words. */
+export function isQuickCard(
+  tasks: ShapedTasks,
+  { author, taskId }: Pick<Card, 'author' | 'taskId'>,
+): boolean {
+  const shape = author === 'crewmate' && taskId !== undefined && tasks.get(taskId)?.shape;
+  return shape ? isQuickAnswer(shape) : false;
 }
 
 /** Whether the work only looks something up or explains what is there. */

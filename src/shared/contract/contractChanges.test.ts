@@ -9,8 +9,6 @@ import {
   listsChange,
   protocolVersionOf,
   readContractChanges,
-  viewFloorAgrees,
-  viewsDeclaration,
 } from './contractChanges.ts';
 import { VIEW_FLOOR } from './version.ts';
 
@@ -20,7 +18,10 @@ test('the build lists the files of its folder, and its view floor is what its ma
   const files = readdirSync(folder).filter((file) => file !== 'README.md');
   assert.deepEqual([...CONTRACT_CHANGE_FILES].sort(), files.sort());
   const major = readFileSync(join(folder, `major-${CONTRACT_CHANGES.major}.md`), 'utf8');
-  assert.ok(viewFloorAgrees(CONTRACT_CHANGES.major, viewsDeclaration(major), VIEW_FLOOR));
+  const said = major.match(/^Views: (keep|break)\.$/gm);
+  assert.equal(said?.length, 1, 'a major says once whether older views go on');
+  const isFloor = said?.[0] === 'Views: break.';
+  assert.ok(isFloor ? VIEW_FLOOR === CONTRACT_CHANGES.major : VIEW_FLOOR < CONTRACT_CHANGES.major);
 });
 
 test('a folder allows its major and names the changes since', () => {
@@ -45,13 +46,4 @@ test('a folder allows its major and names the changes since', () => {
 test('a peer speaks only the changes that it listed', () => {
   assert.ok(listsChange(['story-around'], 'story-around'));
   for (const listed of [[], null, undefined, ['plan']]) assert.ok(!listsChange(listed, 'story-around'));
-});
-
-test('a major says once whether older views go on', () => {
-  assert.equal(viewsDeclaration('# Major 13\n\nMuch changed.\n\nViews: break.\n'), 'break');
-  for (const text of ['# Major 13', 'Views: keep.\nViews: break.', 'Views: keep.\nViews: keep.']) {
-    assert.throws(() => viewsDeclaration(text), /"Views: keep\."/);
-  }
-  assert.deepEqual([viewFloorAgrees(13, 'break', 13), viewFloorAgrees(13, 'break', 11)], [true, false]);
-  assert.deepEqual([viewFloorAgrees(13, 'keep', 11), viewFloorAgrees(13, 'keep', 13)], [true, false]);
 });

@@ -54,19 +54,3 @@ export function contractChange(name: string, changes: ContractChanges = CONTRACT
 export function listsChange(listed: readonly string[] | null | undefined, change: string): boolean {
   return listed?.includes(change) ?? false;
 }
-
-export type ViewsDeclaration = 'keep' | 'break';
-
-/** What a major's file says of older views. */
-// Waits for its first caller.
-export function viewsDeclaration(majorFile: string): ViewsDeclaration {
-  const said = [...majorFile.matchAll(/^Views: (keep|break)\.$/gm)].map(([, views]) => views);
-  if (said.length === 1 && (said[0] === 'keep' || said[0] === 'break')) return said[0];
-  throw new Error('A major file says exactly once, on a line of its own, "Views: keep." or "Views: break."');
-}
-
-/** Whether the oldest major whose views are served fits what the major says of them. */
-// Waits for its first caller.
-export function viewFloorAgrees(major: number, views: ViewsDeclaration, floor: number): boolean {
-  return views === 'break' ? floor === major : floor < major;
-}

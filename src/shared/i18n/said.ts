@@ -28,8 +28,7 @@ export function said(message: MessageName, fills?: Readonly<Record<string, SaidF
 }
 
 /** Messages that are worded as one phrase, "this, that and those". */
-// Waits for its first caller.
-export function saidList(messages: readonly [PlainMessageName, ...PlainMessageName[]]): Said {
+export function saidList(messages: readonly MessageName[]): Said {
   return { m: SAID_LIST, a: Object.fromEntries(messages.entries()) };
 }
 

@@ -113,7 +113,6 @@ export function bindingProblem(
 }
 
 /** What a key held with ⌥ alone stops typing on a Mac, where every such key types something. */
-// Waits for its first caller.
 export function bindingWarning(
   binding: KeyBinding,
   command: AnyCommandId,

@@ -301,12 +301,6 @@ export const APP_PANEL_COMMANDS_BEFORE: CommandId = 'projects.focus';
 /** Run by the program itself, whatever the page is doing. */
 export type SizeCommandId = Extract<CommandId, `size.${string}`>;
 
-/** The commands that the window's page runs when it is told of them. */
-// Waits for its first caller.
-export const SHELL_COMMAND_IDS: readonly Exclude<CommandId, SizeCommandId>[] = COMMAND_IDS.filter(
-  (id): id is Exclude<CommandId, SizeCommandId> => isWindowCommand(id) && !id.startsWith('size.'),
-);
-
 /** A command of a panel, by the panel's id and the name that the panel gave it. */
 export type PanelCommandId = `panel:${string}:${string}`;
 export type AnyCommandId = CommandId | PanelCommandId;

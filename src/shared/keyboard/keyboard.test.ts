@@ -17,7 +17,6 @@ import {
   isMoveCommand,
   KEYBOARD_COMMANDS,
   panelCommandId,
-  SHELL_COMMAND_IDS,
 } from './commands.ts';
 import {
   type Bindings,
@@ -30,7 +29,7 @@ import {
 } from './keymap.ts';
 import { bindingLabel } from './keyWords.ts';
 import { presetKeys } from './presets.ts';
-import { commandFor, commandKeys, nextKeys, type PressContext } from './resolvePress.ts';
+import { boundCommand, commandKeys, nextKeys, type PressContext, runsOnPress } from './resolvePress.ts';
 import { parseSuggestedKey } from './suggestedKey.ts';
 import { systemKeys } from './systemKeys.ts';
 
@@ -52,6 +51,12 @@ function chord(text: string): KeyBinding {
   return { ...read, key: name.length === 1 ? (named[name] ?? read.key) : name };
 }
 
+/** The command that a press runs, if any. */
+function commandFor(pressed: KeyPress, context: PressContext, bindings = DEFAULT_BINDINGS) {
+  const command = boundCommand(pressed, context, bindings);
+  return command && runsOnPress(command, pressed) ? command : undefined;
+}
+
 const notTyping = (text: string): KeyBinding => ({ ...chord(text), when: 'not-typing' });
 
 test('a held key repeats only edits and the six moves', () => {
@@ -62,9 +67,6 @@ test('a held key repeats only edits and the six moves', () => {
   assert.deepEqual(
     repeating.filter(isMoveCommand),
     ['left', 'down', 'up', 'right', 'page-up', 'page-down'].map((way) => `move.${way}`),
-  );
-  assert.ok(
-    !SHELL_COMMAND_IDS.some((id) => id.startsWith('size.')) && SHELL_COMMAND_IDS.includes('cards.next'),
   );
 });
 

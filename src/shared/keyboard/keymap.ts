@@ -44,7 +44,6 @@ export function resolveBindings(saved: SavedKeymap, system: KeySystem): Bindings
 }
 
 /** The preset's keys that commands the person left alone lost to a key of the person's own. */
-// Waits for its first caller.
 export function droppedCatalogKeys(
   saved: SavedKeymap,
   installed: Bindings,

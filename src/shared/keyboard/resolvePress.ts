@@ -7,7 +7,7 @@ import {
   KEYBOARD_COMMANDS,
   type PanelCommandId,
 } from './commands.ts';
-import { type Bindings, type CommandKeys, DEFAULT_BINDINGS } from './keymap.ts';
+import type { Bindings, CommandKeys } from './keymap.ts';
 
 /** What is known of the focus when a key is pressed. */
 export interface PressContext {
@@ -15,17 +15,6 @@ export interface PressContext {
   readonly field?: 'reply' | 'main-message';
   /** Whether the focus is in nothing that takes typed text. */
   readonly notTyping?: boolean;
-}
-
-/** The command that a press runs, or undefined. A held key runs only what may repeat. */
-// Waits for its first caller.
-export function commandFor(
-  press: KeyPress,
-  context: PressContext,
-  bindings: Bindings = DEFAULT_BINDINGS,
-): CommandId | undefined {
-  const command = boundCommand(press, context, bindings);
-  return command && runsOnPress(command, press) ? command : undefined;
 }
 
 /** The command whose key a press is, held or not. In a message field, the field's own commands come first. */

@@ -68,6 +68,14 @@ export const taskDetailSchema = taskViewSchema.extend({
   modelReason: modelReasonSchema.optional(),
   /** How hard its model thinks, where that was chosen for it. */
   reasoning: z.enum(REASONING_LEVELS).optional(),
+  /** How its change did when it was driven live, once that was planned. */
+  liveValidation: z
+    .object({
+      /** Saved words, in English. */
+      line: z.string(),
+      rows: z.array(z.object({ id: z.string(), drives: z.string(), result: z.string() })),
+    })
+    .optional(),
   /** Why the work began without a plan. */
   noPlan: z.string().optional(),
   /** The crewmate declared that it waits for the captain. */

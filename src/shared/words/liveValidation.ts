@@ -57,7 +57,6 @@ export interface ValidationAcceptance {
 }
 
 /** The one line that the task's record, the saved story and the public description share. */
-// Waits for its first caller.
 export function liveValidationLine({ label, reason, live, total, rows }: LiveValidationSummary): string {
   if (NOTHING_DRIVEN.has(label)) return `${label}. ${reason}`;
   return `${label}. ${live ?? 0} of ${total ?? rows.length} scenarios driven live in the product.`;

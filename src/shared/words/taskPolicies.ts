@@ -2,10 +2,8 @@ import {
   feedCareQuick,
   feedCareReviewed,
   feedCareStandard,
-  policyAsksFirst,
   policyCareful,
   policyDefault,
-  policyMerges,
   policyParentTask,
   policyProject,
   policyQuick,
@@ -45,17 +43,3 @@ export const RIGOR_CONSEQUENCES = {
   standard: policyDefault,
   reviewed: policyCareful,
 } as const satisfies Readonly<Record<Rigor, () => string>>;
-
-/** What an edit of a task's policies changes for it, a sentence for each policy that changed. */
-// Waits for its first caller.
-export function policyEditConsequences(
-  from: EffectiveTaskPolicies,
-  to: EffectiveTaskPolicies,
-): readonly string[] {
-  return [
-    ...(from.autonomy.value === to.autonomy.value
-      ? []
-      : [to.autonomy.value ? policyMerges() : policyAsksFirst()]),
-    ...(from.rigor.value === to.rigor.value ? [] : [RIGOR_CONSEQUENCES[to.rigor.value]()]),
-  ];
-}

@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { isBuiltin } from 'node:module';
 import { dirname, relative, sep } from 'node:path';
 import type { OnLoadResult, OnResolveArgs, OnResolveResult, Plugin, PluginBuild } from 'esbuild';
+import { ownHostModule } from '../../../shared/codeNames.ts';
 import { PERSONAL_HOST_MODULES } from '../../../shared/panels/hostModules.ts';
 import { adoptedSheet, type PersonalModuleKind } from '../../../shared/panels/panelFiles.ts';
 import { pathWithin } from '../../common/pathWithin.ts';
@@ -42,7 +43,8 @@ async function resolveImport(
   build: PluginBuild,
   { extensionId, extensionDir, kind }: PanelModulesOptions,
 ): Promise<OnResolveResult | undefined> {
-  const { path, importer, resolveDir, pluginData } = args;
+  const { importer, resolveDir, pluginData } = args;
+  const path = ownHostModule(args.path) ?? args.path;
   if (args.kind === 'entry-point' || pluginData === ASKED) return;
   const file = `${extensionId}/${inFolder(extensionDir, importer)}`;
   const refuse = (why: string) => refusal(extensionId, file, `${file} imports "${path}", which ${why}`);

@@ -87,7 +87,7 @@ test('a choice and its evidence are kept together or not at all', () => {
       store.observe({ ...exit, kind: 'action', actor: 'captain', payload: { count: 1n } });
     }),
   );
-  assert.equal(store.chosenAction('card-t1-1'), undefined);
+  assert.equal(store.resolved('card-t1-1')?.chosen, undefined);
   assert.equal(store.listOpen().length, 1);
 
   store.observe({ ...exit, kind: 'offer', actor: 'host', payload: { basis: 'put' } });
@@ -95,9 +95,9 @@ test('a choice and its evidence are kept together or not at all', () => {
   const action = store.observe({ ...exit, kind: 'action', actor: 'captain', payload: { carried: ['a'] } });
   assert.deepEqual(store.observations('card-t1-1').at(-1), action);
   assert.deepEqual(action.payload, { carried: ['a'] });
-  assert.equal(store.chosenAction('card-t1-1'), 'pick');
+  assert.equal(store.resolved('card-t1-1')?.chosen, 'pick');
   store.reopen('card-t1-1');
-  assert.equal(store.chosenAction('card-t1-1'), undefined);
+  assert.equal(store.resolved('card-t1-1')?.chosen, undefined);
 
   store.purgeTaskEvidence('t1');
   assert.equal(store.observations('card-t1-1').length, 2, 'an open card keeps the evidence of what it shows');

@@ -131,13 +131,6 @@ export class CardStore {
     prepared(this.#db, 'UPDATE cards SET resolved_at = NULL, chosen_action = NULL WHERE id = ?').run(cardId);
   }
 
-  // Waits for its first caller.
-  chosenAction(cardId: string): string | undefined {
-    const sql = `SELECT chosen_action FROM cards WHERE id = ? AND ${RESOLVED_CARD}`;
-    const row = prepared(this.#db, sql).get(cardId);
-    return row && optionalText(row, 'chosen_action');
-  }
-
   /** The card as it left the stack; nothing for one that is open or was never there. */
   resolved(cardId: string): ResolvedCard | undefined {
     const row = prepared(this.#db, `SELECT * FROM cards WHERE id = ? AND ${RESOLVED_CARD}`).get(cardId);

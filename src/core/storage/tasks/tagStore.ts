@@ -4,10 +4,6 @@ import { numberColumn, textColumn } from '../columns.ts';
 import { prepared } from '../statements.ts';
 import { knownWord, numberOrNull } from './savedFields.ts';
 
-/** The revision of a judgment whose description is gone. A tag's revisions start at 1, so it matches none. */
-// Waits for its first caller.
-export const STALE_JUDGMENT = 0;
-
 /** Whether a task carries a tag, and who said so. */
 export interface TaskTagRow {
   readonly taskId: string;

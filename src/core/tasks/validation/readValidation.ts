@@ -23,6 +23,10 @@ export interface ValidationRow extends Pick<ValidationScenario, 'id' | 'drives' 
   readonly evidence: ValidationRunRecord['evidence'];
 }
 
+export interface ValidationSummary extends LiveValidationSummary {
+  readonly rows: readonly ValidationRow[];
+}
+
 /** "clear" from a review of the version that found nothing, until new proof or a new plan comes after it. */
 // Waits for its first caller.
 export function validationCodeClearance(state: Recorded, head: string): 'clear' | undefined {
@@ -43,11 +47,8 @@ export function acceptedValidation(state: Recorded, head: string): AcceptedValid
   return { ready: true, label: hasNoSurface(state, run) ? noSurface : demonstrated };
 }
 
-// Waits for its first caller.
-export function liveValidationSummary(
-  state: Recorded,
-  head: string,
-): LiveValidationSummary & { readonly rows: readonly ValidationRow[] } {
+/** How each scenario of the change did at a version, and where its evidence is. */
+export function liveValidationSummary(state: Recorded, head: string): ValidationSummary {
   const accepted = acceptedValidation(state, head);
   const { runs = [], plans = [], scenarios = [] } = state ?? {};
   const run = runs.at(-1);

@@ -7,9 +7,10 @@ import { revisionNotice } from '../../../shared/cards/revisionNotice.ts';
 import { cardPresentation } from '../../../shared/cards/stack.ts';
 import { titleOf } from '../../../shared/cards/words.ts';
 import { FIRST_CREWMATE_NOTE, firstCrewmateNote } from '../../../shared/firstCrewmateNote.ts';
+import { cardViewQuickAnswer } from '../../../shared/i18n/messages.ts';
 import { wordedLine } from '../../../shared/i18n/said.ts';
 import { WELCOME_NOTE, welcomeNote } from '../../../shared/welcome/welcomeNote.ts';
-import { Button } from '../design/index.ts';
+import { Badge, Button } from '../design/index.ts';
 import { cardTakesReplies } from '../state/cards/cardTakesReplies.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { HtmlCardBody } from './body/HtmlCardBody.tsx';
@@ -181,6 +182,7 @@ export function StackedCard({
 function Meta({ card }: { readonly card: Card }) {
   return (
     <>
+      {card.quick && <Badge outline>{cardViewQuickAnswer()}</Badge>}
       {card.meta && <span>{card.meta}</span>}
       {card.ended && <span className="card-ended">{wordedLine(endedLineWords(card.ended))}</span>}
       {card.changes && <span className="card-revised">{revisionNotice(card.changes)}</span>}

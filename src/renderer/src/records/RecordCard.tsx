@@ -47,6 +47,7 @@ import {
 } from './RecordHead.tsx';
 import { RecordKnowledge } from './RecordKnowledge.tsx';
 import { RecordPaneFooter } from './RecordPaneFooter.tsx';
+import { RecordValidation } from './RecordValidation.tsx';
 import { recordBodyOf } from './recordBodyOf.ts';
 import { TaskCardTabs } from './TaskCardTabs.tsx';
 import { useTaskDetail } from './useTaskDetail.ts';
@@ -203,6 +204,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         words={(text) => <LinkedWords text={text} />}
         onOpen={openPage}
       />
+      {detail.liveValidation && <RecordValidation validation={detail.liveValidation} />}
       <RecordKnowledge taskId={detail.id} />
     </div>
   );

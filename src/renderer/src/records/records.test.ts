@@ -94,7 +94,11 @@ async function show(detail: TaskDetail): Promise<void> {
 test('a record opens at the word of the home, follows its task, and leads to the tasks that it names', async () => {
   const issue = { number: 65, url: 'https://code.example/issues/65' };
   const modelReason = { rule: 'R10', asked: 'low', served: 'low' } as const;
-  await show({ ...WORKING, issue, model: 'xai/grok-9', modelReason });
+  const rows = [{ id: 'a', drives: 'Signs in on a phone.', result: 'Passed live' }];
+  const liveValidation = { line: 'Demonstrated for this version. 1 of 1 driven.', rows };
+  await show({ ...WORKING, issue, model: 'xai/grok-9', modelReason, liveValidation });
+  await page.until(`document.querySelector('${SHOWN} [data-record-validation]')?.textContent
+    .includes('Demonstrated for this version')`);
   const why = `document.querySelector('${SHOWN} [data-task-fact=model] .fact-note')?.textContent`;
   await page.until(`${why} === 'Looking up or explaining from what is here'`);
   await press(`${SHOWN} [data-record-fact=issue] button`);

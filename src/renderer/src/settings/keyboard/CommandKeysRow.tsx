@@ -8,6 +8,7 @@ import {
   settingsKeysBeside,
   settingsKeysChanged,
   settingsKeysFree,
+  settingsKeysGivenUp,
   settingsKeysNone,
   settingsKeysNotTyping,
   settingsKeysPress,
@@ -24,6 +25,7 @@ import {
   settingsKeysWhere,
   shellKeyNotTyping,
 } from '../../../../shared/i18n/messages.ts';
+import { bindingWarning } from '../../../../shared/keyboard/bindingRules.ts';
 import { type CommandId, isWindowCommand, KEYBOARD_COMMANDS } from '../../../../shared/keyboard/commands.ts';
 import { withKeys } from '../../../../shared/keyboard/keymap.ts';
 import { bindingLabel } from '../../../../shared/keyboard/keyWords.ts';
@@ -40,6 +42,8 @@ import { useKeyRecorder } from './useKeyRecorder.ts';
 export interface CommandKeysRowProps extends KeysProps {
   readonly command: CommandId;
   readonly keys: readonly KeyBinding[];
+  /** Its usual keys that the person gave to another command. */
+  readonly givenUp: readonly KeyBinding[];
   readonly isRecording: boolean;
   readonly error: string | null;
   readonly onRecord: (on: boolean) => void;
@@ -47,7 +51,7 @@ export interface CommandKeysRowProps extends KeysProps {
 
 /** One command with its keys, which the person can change. */
 export function CommandKeysRow(props: CommandKeysRowProps) {
-  const { command, keys, saved, isRecording, error, onRecord, onSave } = props;
+  const { command, keys, givenUp, saved, isRecording, error, onRecord, onSave } = props;
   const system = useShellStore((state) => state.keySystem);
   const name = KEYBOARD_COMMANDS[command].label();
   const isChanged = Object.hasOwn(saved.keys, command);
@@ -98,7 +102,13 @@ export function CommandKeysRow(props: CommandKeysRowProps) {
             <BindingCaps binding={key} />
           </span>
         ))}
-        {keys.length === 0 && <span className="keys-row-none">{settingsKeysNone()}</span>}
+        {givenUp.length > 0 ? (
+          <span className="keys-row-none">
+            {settingsKeysGivenUp({ keys: formatList(givenUp.map((key) => bindingLabel(key, system))) })}
+          </span>
+        ) : (
+          keys.length === 0 && <span className="keys-row-none">{settingsKeysNone()}</span>
+        )}
       </span>
       {isRecording && <Recorder {...props} />}
       {error && (
@@ -115,11 +125,15 @@ function Recorder({ command, keys, saved, saving, onRecord, onSave }: CommandKey
   const system = useShellStore((state) => state.keySystem);
   const [binding, setBinding] = useState<KeyBinding | null>(null);
   const [beside, setBeside] = useState(false);
+  const [typed, setTyped] = useState('');
   const judged = binding && judgeKey({ command, binding, beside }, saved, system);
   const isTaken = binding !== null && judged?.refusal === undefined;
   useKeyRecorder(!isTaken, (press) => {
     if (press.key === 'Escape') onRecord(false);
-    else setBinding(bindingOfPress(press, command) ?? binding);
+    else {
+      setBinding(bindingOfPress(press, command) ?? binding);
+      setTyped(press.key);
+    }
   });
   if (!binding || !judged) {
     return (
@@ -140,12 +154,18 @@ function Recorder({ command, keys, saved, saving, onRecord, onSave }: CommandKey
         })
       : settingsKeysFree();
   const { when, ...anywhere } = binding;
+  const warning = refusal === undefined && bindingWarning(binding, command, system, typed);
   const mayBeAnywhere = judgeKey({ command, binding: anywhere, beside }, saved, system).refusal === undefined;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape cancels from each of its controls.
     <div className="keys-recorder" onKeyDown={closingOnEscape(() => onRecord(false))}>
       <KeyCap lit>{bindingLabel(binding, system)}</KeyCap>
-      {refusal === undefined && <span role="status">{verdict}</span>}
+      {refusal === undefined && (
+        <span role="status">
+          {verdict}
+          {warning && ` ${warning}`}
+        </span>
+      )}
       <SettingError error={refusal} surface="keys" />
       {isTaken && (
         <>

@@ -20,7 +20,7 @@ import {
   isWindowCommand,
   KEYBOARD_COMMANDS,
 } from '../../../../shared/keyboard/commands.ts';
-import { resolveBindings } from '../../../../shared/keyboard/keymap.ts';
+import { droppedCatalogKeys, resolveBindings } from '../../../../shared/keyboard/keymap.ts';
 import { offeredPresets, PRESET_PREFIXES } from '../../../../shared/keyboard/presets.ts';
 import { DEFAULT_SAVED_KEYMAP, type PresetId, type SavedKeymap } from '../../../../shared/records/keymap.ts';
 import { SHELL_COMMANDS } from '../../commands/shellCommands.ts';
@@ -118,6 +118,7 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
   const system = useShellStore((state) => state.keySystem);
   const bindings = resolveBindings(saved, system);
   const searched = useDeferredValue(query);
+  const givenUp = droppedCatalogKeys(saved, bindings, system);
   const found = COMMANDS.filter((id) => matches(id, searched));
   const isUsual = sameValue(saved, DEFAULT_SAVED_KEYMAP);
   return (
@@ -139,6 +140,7 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
           key={id}
           command={id}
           keys={bindings[id]}
+          givenUp={givenUp.find(({ command }) => command === id)?.keys ?? []}
           saved={saved}
           saving={saving}
           isRecording={recording === id}

@@ -7,7 +7,6 @@ import {
   periodLabel,
   readouts,
   tokenCategoryCoverage,
-  usageSummaryLine,
   whereRows,
 } from './usageWords.ts';
 
@@ -79,10 +78,6 @@ test('a period, the whole summary and the milestones in words', () => {
   assert.equal(label('7d', '2026-03-01', '2026-03-07'), 'Mar 1–Mar 7 · Local dates');
   assert.equal(label('all', '2026-03-01', '2026-03-07'), 'Since Mar 1 · Local dates');
   assert.equal(label('30d'), 'Nothing recorded yet');
-  const query = { period: '7d', scope: 'all' } as const;
-  assert.equal(usageSummaryLine({ query, total: amount(2, 1500) }), '1.5K tokens · Last 7 days');
-  assert.equal(usageSummaryLine({ query, total: amount(2, 0, NOTHING_REPORTED) }), 'Last 7 days');
-  assert.equal(usageSummaryLine({ query, total: amount(0, 0) }), 'No recorded activity');
   const milestones = [0, 1, 18, 62].map((finished) => milestoneWords(finished).title);
   assert.deepEqual(milestones, [
     'No tasks finished yet · First milestone at 1',

@@ -36,7 +36,6 @@ import {
   settingsUsageModelsNote,
   settingsUsageModelsRecorded,
   settingsUsageModelsUsed,
-  settingsUsageNoActivity,
   settingsUsageNotAvailable,
   settingsUsageOther,
   settingsUsageOtherNote,
@@ -49,7 +48,6 @@ import {
   settingsUsageSince,
   settingsUsageSteerwright,
   settingsUsageSteerwrightNote,
-  settingsUsageSummary,
   settingsUsageTokensRecorded,
 } from '../../../../shared/i18n/messages.ts';
 import { usageValue } from '../../../../shared/records/usageAmount.ts';
@@ -189,15 +187,6 @@ export function milestoneWords(finishedEver: number): { readonly title: string; 
         ? settingsUsageMilestoneFirst({ count: formatNumber(next) })
         : settingsUsageMilestoneNext({ count: formatNumber(next) });
   return { title: settingsUsageMilestone({ finished, where }), note: settingsUsageMilestoneNote() };
-}
-
-/** The whole summary in one line. */
-// Waits for its first caller.
-export function usageSummaryLine({ query, total }: Pick<UsageSummary, 'query' | 'total'>): string {
-  if (total.records === 0) return settingsUsageNoActivity();
-  const period = PERIOD_WORDS[query.period]();
-  const tokens = usageValue(total, 'tokens');
-  return tokens === null ? period : settingsUsageSummary({ tokens: compact(tokens), period });
 }
 
 function tokenReadout(total: UsageAmount): Readout {

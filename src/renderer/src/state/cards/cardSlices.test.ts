@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type HomeAnswers, standInHome } from '../../../../../test/standins/standInHome.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
-import { CARD_ANSWER_TEXT_MAX, CARD_REPLY_MAX_CHARS } from '../../../../shared/cards/limits.ts';
+import { CARD_REPLY_MAX_CHARS } from '../../../../shared/cards/limits.ts';
 import { TURN_IMAGES_MAX } from '../../../../shared/records/attachment.ts';
 import type { ThisMac } from '../../../../shared/records/thisMac.ts';
 import type { HeldPicture } from '../../attachments/fileDestination.ts';
@@ -184,7 +184,7 @@ test('a body that does not answer gives what it last told, and one without quest
 
 test('answers past what one press carries send nothing', async () => {
   const { shell, sent } = shellOf();
-  const long = Array.from({ length: 5 }, () => ['x'.repeat(CARD_ANSWER_TEXT_MAX)]);
+  const long = Array.from({ length: 5 }, () => ['x'.repeat(10_000)]);
   await shell().actOnCard('a', 'later', 'chrome', undefined, async () => reading(...long));
   assert.deepEqual(sent(), []);
   assert.match(shell().cardActionErrors.a ?? '', /too long/);
