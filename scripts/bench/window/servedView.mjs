@@ -9,6 +9,6 @@ export { ChromiumWebView };
 /** Asks for the page's script as soon as it can be served, and tells how many bytes of modules that took. */
 ChromiumWebView.prototype.serveAddresses = async (serve) => {
   await serve({ address: WINDOW_SCRIPT, method: 'GET', headers: {} });
-  console.log([...files].reduce((sum, file) => sum + statSync(fileURLToPath(file)).size, 0));
-  process.exit();
+  const size = [...files].reduce((sum, file) => sum + statSync(fileURLToPath(file)).size, 0);
+  console.log(JSON.stringify([process.pid, size]));
 };
