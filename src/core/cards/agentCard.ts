@@ -3,6 +3,7 @@ import type { CardAction } from '../../shared/cards/actions.ts';
 import { type Card, DECISION_CARD_PRIORITY, NOTE_CARD_PRIORITY } from '../../shared/cards/card.ts';
 import { ENDED_STAYS } from '../../shared/cards/ended.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
 import type { ClosedCard } from '../tools/cardClose.ts';
 import { cardRefused } from '../tools/cardFields.ts';
 import { decidedCardWidth } from '../tools/cardWidth.ts';
@@ -49,11 +50,20 @@ function withoutAppParts(body: string): string {
   return own;
 }
 
-/** Refuses a card with a button that would do nothing when the captain presses it. */
+/** Refuses a card with a button that would do nothing when the captain presses it. `task` is the one that it is about. */
 export function refuseIdleActions(
   actions: readonly CardAction[],
   isCarriedOut: (action: CardAction) => boolean,
+  task: Pick<TaskRecord, 'delivery'> | undefined,
 ): void {
+  for (const { id, effect } of actions) {
+    if (effect?.kind !== 'request_write') continue;
+    const ask = task?.delivery?.writeAsks?.find((one) => one.id === effect.ask);
+    if (ask && ask.outcome === undefined && ask.takenAt === undefined) continue;
+    throw cardRefused(
+      `no write "${effect.ask}" waits for the captain, so the action "${id}" would send nothing. Give the id that the refused write was answered with.`,
+    );
+  }
   const idle = actions.find((action) => !isCarriedOut(action));
   if (idle === undefined) return;
   throw cardRefused(

@@ -122,7 +122,7 @@ export class CrewmateCards {
     const title = (cards.get(id) ?? cards.stored(id))?.title ?? card.title;
     refuseStaleRevision({ id, title }, cards.cardRead(id), card.expectedRevision);
     this.#refuseMerges(taskId, card.actions);
-    refuseIdleActions(card.actions, isCarriedOut);
+    refuseIdleActions(card.actions, isCarriedOut, tasks.get(taskId));
     const asked = card.validationDecision && this.#askingOf(taskId, id, card.validationDecision);
     refuseAnsweredQuestions(
       card,
@@ -153,7 +153,7 @@ export class CrewmateCards {
     alongside: CrewCall['alongside'],
   ): Promise<string> {
     this.#refuseMerges(taskId, card.actions);
-    refuseIdleActions(card.actions, this.#host.isCarriedOut);
+    refuseIdleActions(card.actions, this.#host.isCarriedOut, this.#host.tasks.get(taskId));
     const admitted = await this.#host.completions().admit(taskId, card);
     const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted, alongside);
     if (admitted) this.#host.completions().shown(taskId, admitted);

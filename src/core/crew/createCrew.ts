@@ -305,7 +305,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         ...{ paths, settings, tasks, runbooks: ground.runbooks },
         ...{ commands: jobs, shellParts },
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
-        instructionsFor: (tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools),
+        instructionsFor: (of, tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools, of),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
       });
     },

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
@@ -7,6 +8,7 @@ import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { CrewCardReaders } from '../crew/spec/cardReaders.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
+import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { StandingDirections } from '../knowledge/standingDirections.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
@@ -23,6 +25,7 @@ export interface OutsideGround {
   readonly tasks: TaskService;
   readonly cards: Pick<CardService, 'hostCards'>;
   readonly forges: HomeForges;
+  readonly forgeSignIns: Pick<ForgeSignIns, 'stateOf'>;
   readonly supervisor: CrewSupervisor;
   readonly crewCardReaders: Pick<CrewCardReaders, 'steer'>;
   readonly settling: SettleServiceHost;
@@ -32,7 +35,7 @@ export interface OutsideGround {
 
 /** Calls that leave for the outside world, and what holds them for the captain. */
 export function createOutside(ground: OutsideGround) {
-  const { ticker, tasks, cards, forges, supervisor, crewCardReaders, settling } = ground;
+  const { ticker, tasks, cards, forges, forgeSignIns, supervisor, crewCardReaders, settling } = ground;
   const { now } = ticker;
   const { notify, tell } = settling;
   const forgeFor = (task: TaskRecord): Forge | undefined => {
@@ -73,14 +76,20 @@ export function createOutside(ground: OutsideGround) {
     codeHostGateway: gateway,
     writeAskSends: sends,
     /** The tools through which a crewmate reaches the outside world. */
-    outsideTools: (task: TaskRecord): CrewmateToolDelegate => ({
-      onGithubRead: (request) => gateway.readForCrew(task.id, request),
-      onGithubWrite: (request) => gateway.writeForCrew(task.id, request),
-      ...(isUnsafeDataReader(task) && {
-        onWebRead: (request) => web.read(task.id, request),
-        onBuildRow: (row) => buildRows.keep(task.id, row),
-      }),
-    }),
+    outsideTools: (task: TaskRecord): CrewmateToolDelegate => {
+      const isReader = isUnsafeDataReader(task);
+      const isHosted = forgeFor(task) !== undefined;
+      // Without a code host of its own, work speaks to the captain's account there. A reader never does.
+      const reachesHost = isHosted || (!isReader && forgeSignIns.stateOf(GITHUB_COM) !== 'none');
+      return {
+        ...(reachesHost && {
+          onGithubRead: (request) => gateway.readForCrew(task.id, request),
+          onGithubWrite: (request) => gateway.writeForCrew(task.id, request),
+        }),
+        ...(isReader && { onWebRead: (request) => web.read(task.id, request) }),
+        ...(isReader && isHosted && { onBuildRow: (row) => buildRows.keep(task.id, row) }),
+      };
+    },
   };
 }
 

@@ -138,12 +138,11 @@ export function createSettling(ground: SettlingGround, later: () => SettlingAwai
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
   const reviewing = new ChangeReviewing(settling);
   const mergeCardParts = createMergeCards(settling);
-  const [ofStories, ofChecks] = [storyTools(settling), checkTools(settling, checks, paths)];
+  const [ofStories, ofChecks] = [storyTools(settling, mergeCardParts), checkTools(settling, checks, paths)];
   /** The tools with which a crewmate brings its change to its merge. */
   const settlingTools: CrewToolPart = (...of) => ({
     ...ofStories(...of),
     ...ofChecks(...of),
-    onShowMergeCard: (card) => mergeCardParts.walks.show(of[0].id, card),
   });
   const closingNotes = new ClosingNotes(settling, (taskId) =>
     later().steerwright.asksEnding.closingPlace(taskId),

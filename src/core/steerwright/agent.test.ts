@@ -262,7 +262,7 @@ test('a conversation too long for its model is renewed once', async (t) => {
   const [context] = parseServedInput(sessions.newest.prompts[0]?.text ?? '') ?? [];
   assert.match(
     context?.body ?? '',
-    /delivery: complete(.|\n)*said \\"first\\"; the captain said \\"and one more\\"; you said \\"One\.\\"/,
+    /delivery: .*every fact.*(.|\n)*said \\"first\\"; the captain said \\"and one more\\"; you said \\"One\.\\"/,
   );
   await sessions.newest.answer(tooLong);
   assert.deepEqual([sessions.opened.length, agent.isBusy(), FAILURE in cards()], [2, false, true]);

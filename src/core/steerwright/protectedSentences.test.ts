@@ -111,7 +111,7 @@ test('no agent is opened without the sentences that decide what it may do, word 
     { prompt: buildSteerwrightSystemPrompt(named('emit_card', 'emote')), sentences: STEERWRIGHT },
     ...(['pi', 'claude'] as const).flatMap((backend) =>
       [['report'], ['report', 'note_progress', 'emit_card'], every].map((tools) => ({
-        prompt: buildCrewmateSystemPrompt(backend, named(...tools)),
+        prompt: buildCrewmateSystemPrompt(backend, named(...tools), { intent: null, shape: null }),
         sentences: CREWMATE,
       })),
     ),

@@ -16,11 +16,13 @@ const ONCE = [
   'Number three or more actions in a row.',
 ];
 
+const CHANGE = { intent: null, shape: null };
+
 test('each rule for cards reaches each agent once, and what governs an answer only its brief', () => {
   const prompts = [
     buildSteerwrightSystemPrompt([{ name: 'emit_card' }]),
-    buildCrewmateSystemPrompt('pi', CREWMATE_TOOLS),
-    buildCrewmateSystemPrompt('claude', CREWMATE_TOOLS),
+    buildCrewmateSystemPrompt('pi', CREWMATE_TOOLS, CHANGE),
+    buildCrewmateSystemPrompt('claude', CREWMATE_TOOLS, CHANGE),
   ];
   for (const text of [...prompts, CARD_AUTHORING]) {
     for (const rule of ONCE) assert.equal(text.split(rule).length, 2, rule);

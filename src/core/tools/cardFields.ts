@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { cardActionSchema, putOffUntilSchema } from '../../shared/cards/actions.ts';
+import { agentEffectSchema, putOffUntilSchema } from '../../shared/cards/actions.ts';
 import { parseStableCardId } from '../../shared/cards/ids.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { CARD_MECHANICS } from './cardMechanics.ts';
@@ -19,9 +19,9 @@ const actionSchema = z.object({
   id: required('id').describe('Such as "keep-it"; the answer names it.'),
   label: required('label').describe("The button's words."),
   default: z.boolean().optional().describe('True on the one step that you would take.'),
-  effect: cardActionSchema.shape.effect.describe(
-    'What the app does on the click besides telling you. Most choices need none.',
-  ),
+  effect: agentEffectSchema
+    .optional()
+    .describe('What the app does on the click besides telling you. Most choices need none.'),
   danger: z.boolean().optional().describe("True when it can't be undone."),
   declines: z
     .boolean()

@@ -62,9 +62,7 @@ test('a card has real markup, one default where it asks something, and leaves th
 
 test("a crewmate's figures can be read, and its offer of a merge tells the whole story", () => {
   const story = outline('<em>why</em>', 'What changed', 'Before', 'After', 'More');
-  const host: EmittedAction = { ...go, effect: { kind: 'host', op: 'retry-steerwright' } };
   holds(lintCrewmateCard, [
-    [card('', host), "carries a host effect, which only the app's own cards may"],
     [card(label(11, 1_000)), 'figure text would draw at 8.3 px, under 11 px'],
     [card(label(11, 750))],
     [card('<svg viewBox="0 0 90 9"><g style="font-size: 1px"><text>a</text></g></svg>'), 'draw at 8.4 px'],

@@ -45,7 +45,6 @@ export function lintCrewmateCard(
   const namesStory = card.presentationRevision !== undefined && card.body === '';
   return (
     escapedProblem(body) ??
-    hostEffectProblem(card) ??
     figureTextProblem(body) ??
     shapeProblem(card, body) ??
     (card.actions.some(mergeEffectOf) && !namesStory ? completionProblem(body, tieredStory) : undefined)
@@ -123,14 +122,6 @@ function ownFieldProblem(body: readonly HtmlNode[]): string | undefined {
     (elements.some(({ attrs }) => hasHook(attrs, 'preview')) &&
       elements.some((each) => each.tagName === 'script' && STAGES_OWN_FIELD.test(contentOf(each))));
   return isTaken ? ANYTHING_ELSE_TAKEN_WORDS : undefined;
-}
-
-function hostEffectProblem({ actions }: LintedCard): string | undefined {
-  const action = actions.find(({ effect }) => effect?.kind === 'host');
-  return (
-    action &&
-    `the action "${action.id}" carries a host effect, which only the app's own cards may: leave its effect out.`
-  );
 }
 
 /** A card that offers finished work for its merge tells its story in one outline, and shows it. */

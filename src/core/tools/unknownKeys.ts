@@ -18,7 +18,9 @@ export function unknownKeys(schema: unknown, value: unknown): readonly string[] 
 
 function unknownFields({ shape, def }: z.ZodObject, value: unknown): readonly string[] {
   const takesOthers = def.catchall !== undefined;
-  const others = Object.keys(Object(value)).filter((key) => !takesOthers && !Object.hasOwn(shape, key));
+  // Words in an object's place would have a key for each letter.
+  if (typeof value !== 'object' || value === null) return [];
+  const others = Object.keys(value).filter((key) => !takesOthers && !Object.hasOwn(shape, key));
   return [...others, ...within(value, (key) => (Object.hasOwn(shape, key) ? shape[key] : undefined))];
 }
 

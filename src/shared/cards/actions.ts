@@ -60,14 +60,19 @@ export const settleEffectSchema = z.object({
 });
 export type SettleEffect = z.infer<typeof settleEffectSchema>;
 
-/** What a click does besides telling the card's author. */
-export const cardEffectSchema = z.discriminatedUnion('kind', [
+/** What a click on an agent's card can do besides telling its author. */
+export const agentEffectSchema = z.discriminatedUnion('kind', [
   mergeEffectSchema,
   settleEffectSchema,
   z.object({ kind: z.literal('request_merge'), review: z.string() }),
   /** Sends a held outside write. */
   z.object({ kind: z.literal('request_write'), ask: z.string() }),
   z.object(openEffectFields),
+]);
+
+/** What a click does besides telling the card's author. */
+export const cardEffectSchema = z.discriminatedUnion('kind', [
+  ...agentEffectSchema.options,
   z.object({ kind: z.literal('host'), op: z.enum(HOST_OPS), arg: z.string().optional() }),
 ]);
 export type CardEffect = z.infer<typeof cardEffectSchema>;

@@ -90,14 +90,16 @@ const REVIEW_WORDS = answerWords(
   'report it. The first line is your verdict and nothing else; what you found stands under it, the worst first. The steerwright reads it, so it needs no card. The same report carries the verdict as its validation, of kind "review": a careful change goes on only with that.',
 );
 
+const EFFECT_HANDOVER = 'Handover: report what you did, how you saw that it took, and how it can be undone.';
+
 const OPERATION_WORDS = [
-  "Deliverable: this task's deliverable is an effect, not a change: commit nothing and open no pull request.",
-  'Handover: report what you did, how you saw that it took, and how it can be undone.',
+  "Deliverable: this task's deliverable is an effect, not a change: commit nothing, push nothing, and open no pull request.",
+  EFFECT_HANDOVER,
 ].join('\n');
 
 const IN_PLACE_WORDS = [
   "Place: unlike other tasks, this one works in the project's own folder, where the user keeps the project. There is no copy of it and no branch of yours, so whatever you do there is done.",
-  'What the user has there stays as it is: uncommitted files, commits, branches and settings, unless the task is about that very thing. Commit nothing of theirs, and hand nothing in.',
+  'What the user has there stays as it is: uncommitted files, commits, branches and settings, unless the task is about that very thing. Commit and push nothing of theirs, and hand nothing in.',
 ].join('\n');
 
 const PROGRAM_PART_WORDS = [
@@ -126,7 +128,7 @@ export function workLines({
   const answer = isReview ? REVIEW_WORDS : ANSWER_WORDS;
   if (panelsFor !== undefined) return panelWords(panelsFor);
   if (isProgramPart) return PROGRAM_PART_WORDS;
-  if (isInPlace) return deliverable === 'answer' ? `${IN_PLACE_WORDS}\n${answer}` : IN_PLACE_WORDS;
+  if (isInPlace) return `${IN_PLACE_WORDS}\n${deliverable === 'answer' ? answer : EFFECT_HANDOVER}`;
   if (deliverable === 'answer') return answer;
   if (deliverable === 'operation') return OPERATION_WORDS;
   return `Delivery: ${delivery} - ${DELIVERY_WORDS[delivery]}\n${RIGOR_WORDS[rigor]}`;

@@ -20,7 +20,7 @@ import { CUT_TURN_WORDS, keptReportNote } from '../../wakes/turns.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import type { CrewReports, CrewTurn, TurnReport } from '../crewCore.ts';
 import { readerReportRefusal } from '../spec/unsafeReader.ts';
-import { deliverableOf } from '../starting/workShape.ts';
+import { deliverableOf, isHandedIn } from '../starting/workShape.ts';
 import { type CaptainWait, judgeDeclaration } from './declarations.ts';
 import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } from './gatherWitnesses.ts';
 import type { CrewProofs } from './proofs.ts';
@@ -141,14 +141,16 @@ export class CrewReportIntake implements CrewReports {
 
   /** What finished work still lacks: an answer has to be up, and a change committed and offered for its merge. */
   #stepsLeft(task: TaskRecord, held: HeldWork): readonly string[] {
-    if (task.shape?.deliverable === 'answer') {
+    // A program and whoever asked for a review read the report itself.
+    if (task.shape?.program_part || task.shape?.review_of) return [];
+    if (deliverableOf(task) === 'answer') {
       const isUp = this.#host.cards.about(task.id).some(({ answering, ended }) => answering && !ended);
       return isUp ? [] : this.#host.answerSteps(task.id);
     }
-    if (!held || deliverableOf(task) !== 'change') return [];
-    const { finishedCardUp, programPart, internalStep, moving } = gatherWitnesses(this.#host, task);
+    if (!held || !isHandedIn(task)) return [];
+    const { finishedCardUp, internalStep, moving } = gatherWitnesses(this.#host, task);
     const isOffered = finishedCardUp || moving.deliverable || moving.mergeInLine || moving.pendingSettle;
-    const isForMerge = !programPart && !internalStep && (held.dirty || held.unlandedCommits > 0);
+    const isForMerge = !internalStep && (held.dirty || held.unlandedCommits > 0);
     return [...(held.dirty ? [UNCOMMITTED] : []), ...(isForMerge && !isOffered ? [NO_MERGE_CARD] : [])];
   }
 

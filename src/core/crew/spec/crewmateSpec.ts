@@ -23,7 +23,7 @@ export interface CrewmateSpecSources extends GuidanceSources {
   readonly commands: CommandRunner;
   readonly shellParts: readonly CrewShellPart[];
   readonly toolsFor: (task: TaskRecord) => readonly BoundTool[];
-  readonly instructionsFor: (tools: readonly Pick<BoundTool, 'name'>[]) => string;
+  readonly instructionsFor: (task: TaskRecord, tools: readonly Pick<BoundTool, 'name'>[]) => string;
   /** Has a project's missing folder brought back; answers why nobody can work in it. */
   readonly folderMissing: (task: TaskRecord) => Promise<string>;
 }
@@ -52,7 +52,7 @@ export function saidToCrewmate(
     ...{ backend, model },
     ...(thinking && { thinking }),
     ...(speed && { speed }),
-    instructions: [sources.instructionsFor(tools), guidance].filter(Boolean).join('\n\n'),
+    instructions: [sources.instructionsFor(task, tools), guidance].filter(Boolean).join('\n\n'),
     tools: tools.map(({ name }) => name),
     ...(apart && { apart }),
     summaryPoint: sources.settings.getSummaryPoint(),

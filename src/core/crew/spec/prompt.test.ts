@@ -7,13 +7,14 @@ import { CREWMATE_TOOLS } from '../../tools/crewmateTools.ts';
 import { buildCrewmateSystemPrompt, crewmateBackendNote } from './prompt.ts';
 import { buildKindClassifierInstruction, kindClassifierInstructionSha } from './promptKind.ts';
 
+const CHANGE = { intent: null, shape: null };
 const named = (...names: readonly string[]) => names.map((name) => ({ name }));
 
 test("a crewmate's instructions name no tool that its task isn't served", () => {
   const every = CREWMATE_TOOLS.map(({ name }) => name);
   for (const backend of ['pi', 'claude'] as const) {
     for (const served of [['report'], ['report', 'note_progress'], every]) {
-      const prompt = buildCrewmateSystemPrompt(backend, named(...served));
+      const prompt = buildCrewmateSystemPrompt(backend, named(...served), CHANGE);
       const words = new Set(prompt.match(/[a-z]+(?:_[a-z]+)+/g));
       for (const name of every) assert.ok(served.includes(name) || !words.has(name), `${backend}: ${name}`);
       assert.doesNotMatch(prompt, /prototype/i);
@@ -28,7 +29,7 @@ test('only the client that serves tools under another name is told of it', () =>
     note,
     /the app's tools - mcp__ambrovex__report, mcp__ambrovex__tasks - .*mcp__ambrovex__<name>/,
   );
-  assert.doesNotMatch(buildCrewmateSystemPrompt('pi', named('report')), /mcp__/);
+  assert.doesNotMatch(buildCrewmateSystemPrompt('pi', named('report'), CHANGE), /mcp__/);
 });
 
 test("a crewmate writes in the captain's language, and in English while somebody looks at the layout", (t) => {
@@ -37,7 +38,7 @@ test("a crewmate writes in the captain's language, and in English while somebody
   const language = (tag: string) => {
     setCurrentLanguage(tag);
     return /The captain's language is .*/.exec(
-      buildCrewmateSystemPrompt('pi', named('show_merge_card')),
+      buildCrewmateSystemPrompt('pi', named('show_merge_card'), CHANGE),
     )?.[0];
   };
   assert.match(language('ja') ?? '', /^The captain's language is Japanese \(ja\)\. /);

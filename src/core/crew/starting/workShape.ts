@@ -1,6 +1,7 @@
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import type { SpawnIntent } from '../../../shared/records/taskIntent.ts';
 import type { Deliverable, WorkShape } from '../../../shared/records/workShape.ts';
+import { isInPlace } from '../../tasks/workInPlace.ts';
 
 const ANSWERS: readonly string[] = ['retrieval', 'research', 'plan', 'reproduce', 'review'];
 const CHANGES: readonly string[] = ['implement', 'fix', 'chore'];
@@ -19,6 +20,16 @@ export function deliverableFor(
 export function deliverableOf({ shape, intent }: Pick<TaskRecord, 'shape' | 'intent'>): Deliverable {
   if (shape?.deliverable) return shape.deliverable;
   return deliverableFor(intent, shape?.review_of === undefined ? shape?.kind : 'review');
+}
+
+/** Whether the work is a change on a branch of its own. What is done in the captain's own folder has none. */
+export function isOwnChange(task: Pick<TaskRecord, 'shape' | 'intent'>): boolean {
+  return deliverableOf(task) === 'change' && !isInPlace(task);
+}
+
+/** Whether its crewmate brings the change to a merge card. A program goes on from the branches of its parts. */
+export function isHandedIn(task: Pick<TaskRecord, 'shape' | 'intent'>): boolean {
+  return isOwnChange(task) && !task.shape?.program_part;
 }
 
 /** The outside issue of the task that work is built on, which the work knows of and doesn't close by itself. */

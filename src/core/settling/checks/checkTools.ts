@@ -1,6 +1,6 @@
 import { type AppPaths, crewmateEvidenceDir } from '../../common/paths.ts';
 import type { CrewToolPart } from '../../crew/crewCore.ts';
-import { deliverableOf } from '../../crew/starting/workShape.ts';
+import { isOwnChange } from '../../crew/starting/workShape.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { ChangeChecks } from './changeChecks.ts';
 import { WorkflowEvidenceService } from './workflowEvidence.ts';
@@ -19,13 +19,14 @@ export function checkTools(
     runRead: (taskId, run) => changeChecks.reruns.runRead(taskId, run),
   });
   return (task) => {
-    // Only a project has a code host that runs anything.
-    if (task.repoId === null) return {};
+    const repo = settling.repoOf(task);
+    // Only a code host runs anything.
+    if (!repo || !settling.forgeOf(repo)) return {};
     const { id } = task;
     return {
       onReadWorkflow: (request) => evidence.read(id, request),
       onDownloadArtifact: (request) => evidence.download(id, request),
-      ...(deliverableOf(task) !== 'answer' && {
+      ...(isOwnChange(task) && {
         onCheckChange: (declared) => changeChecks.checkForCrew(id, declared),
       }),
     };

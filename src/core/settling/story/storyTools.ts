@@ -1,17 +1,25 @@
-import { isAnswerTask } from '../../cards/answerTasks.ts';
 import type { CrewToolPart } from '../../crew/crewCore.ts';
+import { isHandedIn, isOwnChange } from '../../crew/starting/workShape.ts';
+import type { MergeCardParts } from '../cards/createMergeCards.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 
-/** The tools with which a crewmate tells and publishes its change. A task that is there for an answer has none. */
-export function storyTools({
-  publishing,
-  tasks,
-}: Pick<SettleServiceHost, 'publishing' | 'tasks'>): CrewToolPart {
-  return ({ id }) =>
-    isAnswerTask(tasks, id)
-      ? {}
-      : {
-          onPrepareChange: (story) => publishing.preparePresentation(id, story),
-          onOpenChange: (change) => publishing.open(id, { ...change }),
-        };
+type Host = Pick<SettleServiceHost, 'forgeOf' | 'publishing' | 'repoOf'>;
+
+/** The tools with which a crewmate tells, publishes and hands in its change. Work that brings none has none of them. */
+export function storyTools(
+  { forgeOf, publishing, repoOf }: Host,
+  { walks }: Pick<MergeCardParts, 'walks'>,
+): CrewToolPart {
+  return (task) => {
+    if (!isOwnChange(task)) return {};
+    const { id } = task;
+    const repo = repoOf(task);
+    return {
+      ...(repo && forgeOf(repo) && { onOpenChange: (change) => publishing.open(id, { ...change }) }),
+      ...(isHandedIn(task) && {
+        onPrepareChange: (story) => publishing.preparePresentation(id, story),
+        onShowMergeCard: (card) => walks.show(id, card),
+      }),
+    };
+  };
 }

@@ -6,7 +6,7 @@ import type { QuotaSnapshotView } from '../../../shared/records/quota.ts';
 import { toldToAgents } from '../../tasks/readerWords.ts';
 import { crewFacts } from './crewFacts.ts';
 import type { FactRow, MessagePlace } from './facts.ts';
-import { CONTEXT_HEADER, TurnContext } from './turnContext.ts';
+import { CONTEXT_HEADER, DELIVERY_COMPLETE, TurnContext } from './turnContext.ts';
 
 function contextOf(t: TestContext) {
   const home = new TestCards(t);
@@ -43,8 +43,12 @@ test('a conversation is told everything once, then what changed, and everything 
   const pictures = 'the message came with pictures that could not be kept, so you see none of them: say so';
   home.tasks.file('t1');
   const working = [{ task_id: 't1', state: 'working' }];
-  assert.deepEqual(told({}, 'c1', false), { delivery: 'complete', crew: working });
-  assert.deepEqual(told(), { delivery: 'complete', crew: working }, 'what no model read is told again');
+  assert.deepEqual(told({}, 'c1', false), { delivery: DELIVERY_COMPLETE, crew: working });
+  assert.deepEqual(
+    told(),
+    { delivery: DELIVERY_COMPLETE, crew: working },
+    'what no model read is told again',
+  );
   assert.deepEqual(told(), {});
   crew.set('t2', { task_id: 't2', state: 'idle' });
   home.emit({ body: '<style>p {}</style><p>One</p><p>or two?</p>' });
@@ -66,10 +70,10 @@ test('a conversation is told everything once, then what changed, and everything 
   context.folded();
   read.carried();
   const { delivery, recovery, crew: after } = told();
-  assert.deepEqual([delivery, after], ['complete', [{ task_id: 't2', state: 'idle' }]]);
+  assert.deepEqual([delivery, after], [DELIVERY_COMPLETE, [{ task_id: 't2', state: 'idle' }]]);
   assert.match(String(recovery), /was shortened/);
   assert.deepEqual(told(), {});
-  assert.equal(told({}, 'c2').delivery, 'complete', 'another conversation knows nothing');
+  assert.equal(told({}, 'c2').delivery, DELIVERY_COMPLETE, 'another conversation knows nothing');
 });
 
 test('a message is told with what it points at', (t) => {

@@ -13,7 +13,7 @@ import {
 
 export const CONTEXT_HEADER = `${OPERATIONAL} context (not the user)`;
 /** Marks a block that holds every fact; any other holds what changed since the last. */
-export const DELIVERY_COMPLETE = 'complete';
+export const DELIVERY_COMPLETE = 'every fact; later blocks hold only what changed';
 export const FOLD_RECOVERY =
   'This conversation was shortened, and what came before is only summed up in it. These are all the facts as they stand now.';
 

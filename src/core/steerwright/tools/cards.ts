@@ -100,7 +100,6 @@ function raise(
   given: string | undefined,
   { cards, cardActions, tasks }: CardToolOwners,
 ): string {
-  refuseIdleActions(card.actions, (action) => cardActions.isCarriedOut(action));
   const { expectedRevision, title } = card;
   const named = card.id === undefined ? undefined : cards.shared.targetOf(STEERWRIGHT_WRITER, card.id);
   if (named?.kind === 'other') return reviseOthersCard(cards, named.card, card, STEERWRIGHT_WRITER);
@@ -108,6 +107,11 @@ function raise(
   const open = cards.get(id);
   refuseStaleRevision({ id, title: open?.title ?? title }, cards.cardRead(id), expectedRevision);
   const taskId = given ?? openTaskOf(open, tasks);
+  refuseIdleActions(
+    card.actions,
+    (action) => cardActions.isCarriedOut(action),
+    taskId === undefined ? undefined : tasks.resolve(taskId),
+  );
   const { prNumber, headSha } = tasks.resolve(taskId ?? '')?.delivery ?? {};
   const isVersioned = card.actions.some(mergeEffectOf) && prNumber !== undefined && headSha !== undefined;
   const raised = cards.put({
