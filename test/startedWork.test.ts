@@ -63,7 +63,7 @@ test('a Start goes by way of the steerwright, and work that was stopped goes on 
   assert(!lines.some((line) => line.startsWith('started without')));
   assert.equal(tasks.get(sell.id)?.status, 'open');
   assert.deepEqual(await press(build.key, 'stop-task'), { ok: true });
-  assert.equal(tasks.get(build.id)?.closedReason, 'cancelled');
+  assert.equal(tasks.get(build.id)?.closedReason, 'discarded');
 });
 
 test('what the captain asks for is worked on in a copy of the project, in their own words', async (t) => {

@@ -389,7 +389,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   const { decisions } = ground;
   const ladder = new IdleLadder({
     ...witnessed,
-    ...{ inbox, decisions, steer, sessions, holds },
+    ...{ inbox, decisions, steer, sessions, holds, settling },
   });
   const cutOffs = new CutOffWatch({
     ...{ accounts, tasks, inbox, decisions, now },

@@ -288,7 +288,9 @@ export interface SteerwrightForCrew {
 export interface SettlingForCrew {
   /** Closes begun work as done in the captain's name, and answers why that can't be. */
   closeDone(taskId: string): Promise<string | undefined>;
-  /** Drops work with all its parts in the captain's name, and answers why that can't be. */
+  /** Drops begun work in the captain's name, its pull request with it, and answers why that can't be. */
+  requestDiscard(taskId: string): Promise<string | undefined>;
+  /** The same with all its parts. */
   dropWhole(taskId: string): Promise<string | undefined>;
   /** The captain's words hold the merges that they approved; answers the number that they go by there. */
   holdForGuidance(taskId: string): number | undefined;

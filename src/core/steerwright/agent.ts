@@ -202,9 +202,10 @@ export class SteerwrightAgent {
     const cutOff = [...capture.listOpenAsks(), ...heldMessages(capture)].filter(({ id }) => !parked.has(id));
     tasks.atomic(() => {
       this.#asks.reconcileStranded(parked);
-      for (const { id, reply, takenBackAt } of cutOff) {
+      for (const { id, reply, takenBackAt, taskId } of cutOff) {
         if (takenBackAt !== null) this.#takeBack.undoCaused(id);
-        else if (!reply) capture.setReply(id, problemLine(APP_CLOSED));
+        // Where it led to work, that goes on: whoever was told to try again would ask for it twice.
+        else if (!reply && taskId === null) capture.setReply(id, problemLine(APP_CLOSED));
       }
     });
     this.#answers.reconcile(cutOff.map(({ id }) => id));

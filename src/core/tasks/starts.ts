@@ -282,11 +282,7 @@ export class TaskStarts {
           throw new TaskGraphRefusal(`${titleAndKey(task)} ${state}.`);
         }
         const unseen = this.#graph.liveWaiters(taskId).find(({ id }) => !review.waiting.includes(id));
-        if (unseen) {
-          throw new TaskGraphRefusal(
-            `${titleAndKey(unseen)} waits for ${taskHandle(task)} by now. Look again.`,
-          );
-        }
+        if (unseen) throw new TaskGraphRefusal(waitsByNow(unseen, task));
         this.#closes.close(taskId, {
           status: 'dropped',
           reason: 'cancelled',
@@ -344,6 +340,11 @@ export class TaskStarts {
     const [part] = this.#graph.children(task.id);
     return part && `The parts of ${handle} did its work. Start those again, such as ${taskHandle(part)}.`;
   }
+}
+
+/** Why a task isn't dropped on which more hangs than the captain saw. */
+export function waitsByNow(waiter: TaskRecord, task: TaskRecord): string {
+  return `${titleAndKey(waiter)} waits for ${taskHandle(task)} by now. Look again.`;
 }
 
 const LEVEL_NAMES: Readonly<Record<IntelligenceLevel, string>> = {

@@ -118,6 +118,7 @@ class PressedHome extends StartingCrew {
       pressCard: async (cardId, actionId) => `${cardId}: ${actionId}`,
       settling: () => ({
         closeDone: async (id) => void calls.push(`close ${id}`),
+        requestDiscard: async (id) => void calls.push(`discard ${id}`),
         dropWhole: async (id) => void calls.push(`drop all of ${id}`),
       }),
       tellCaptain: (text) => void this.notes.push(text),
@@ -236,7 +237,7 @@ test('each press does its one thing or says why not, and the feed says the same'
   await press('a', 'continue-task');
   assert.deepEqual([tasks.task('a').backlogSince, calls.at(-1)], [null, 'steer a']);
   await press('a', 'stop-task');
-  assert.deepEqual(calls, ['steer a', 'captain: interrupt a', 'steer a', 'captain: cancel a']);
+  assert.deepEqual(calls, ['steer a', 'captain: interrupt a', 'steer a', 'discard a']);
 
   assert.equal(await press('a', 'show-card'), 'It has no open card.');
   tasks.file('c', { intent, shape: { deliverable: 'answer' }, status: 'active' });
@@ -259,9 +260,13 @@ test('each press does its one thing or says why not, and the feed says the same'
   };
   tasks.file('whole', { intent, status: 'active' });
   for (const id of ['part', 'other']) tasks.file(id, { parentId: 'whole' });
-  assert.equal(await drop('whole', 'part'), 'captain: cancel whole');
+  assert.equal(await drop('whole', 'part'), 'discard whole');
   assert.equal(await drop('whole', 'part', 'other'), 'drop all of whole');
   tasks.file('program', { intent, status: 'active', shape: { program: { script: 'return 1' } } });
   tasks.file('later', { parentId: 'program' });
   assert.equal(await drop('program'), 'drop all of program');
+  tasks.file('begun', { intent, status: 'active' });
+  tasks.file('waiter', { blockedBy: ['begun'] });
+  assert.equal(await drop('begun'), 'drop all of program');
+  assert.match(notes.at(-1) ?? '', /waits for .* by now\. Look again\.$/);
 });

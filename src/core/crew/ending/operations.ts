@@ -10,7 +10,7 @@ import type { TaskView } from '../../../shared/records/taskBoard.ts';
 import { TASK_MOVES, type TaskOperation, taskMovesOf } from '../../../shared/taskWords/taskMoves.ts';
 import type { CardService } from '../../cards/cardService.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
-import type { DropReview, StartSource } from '../../tasks/starts.ts';
+import { type DropReview, type StartSource, waitsByNow } from '../../tasks/starts.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import {
   type CrewConversations,
@@ -36,7 +36,7 @@ export interface HostOperationsHost {
   readonly ending: TaskEnding;
   /** Presses a choice of a card in the captain's name, and answers why that came to nothing. */
   readonly pressCard: (cardId: string, actionId: string) => Promise<string | undefined>;
-  readonly settling: () => Pick<SettlingForCrew, 'closeDone' | 'dropWhole'>;
+  readonly settling: () => Pick<SettlingForCrew, 'closeDone' | 'dropWhole' | 'requestDiscard'>;
   readonly tellCaptain: (text: string, taskId?: string) => void;
 }
 
@@ -114,7 +114,7 @@ export class HostOperations {
   }
 
   async #run(task: TaskRecord, operation: TaskOperation, press: TaskPress): Promise<string | undefined> {
-    const { tasks, cards, starts, heldStarts, sessions, steer, ending } = this.#host;
+    const { tasks, cards, starts, heldStarts, steer, ending } = this.#host;
     const { id } = task;
     const source = { actor: 'captain', via: PRESSED, panel: press.panel } as const satisfies StartSource;
     switch (operation) {
@@ -128,8 +128,7 @@ export class HostOperations {
       case 'stop-task':
         if (this.#isWholeReviewed(task, press.review)) return this.#host.settling().dropWhole(id);
         // To the captain it reads "Drop task", as it does for work that never started.
-        await sessions.interruptCrewmate(id, 'cancel', { ...source, decision: null });
-        return undefined;
+        return this.#unseenWaiter(task, press.review) ?? this.#host.settling().requestDiscard(id);
       case 'continue-task':
         if (task.backlogSince !== null) tasks.starts.setQueued(id, 'queue-task', source);
         await steer.steerInternal(
@@ -184,6 +183,13 @@ export class HostOperations {
     if (shape?.program) return true;
     const seen = new Set([...review.parts, ...review.waiting]);
     return [...parts, ...graph.liveWaiters(id)].every((task) => seen.has(task.id));
+  }
+
+  /** What came to wait for the task since the captain's look at it, in words. */
+  #unseenWaiter(task: TaskRecord, review: DropReview | undefined): string | undefined {
+    const waiters = review ? this.#host.tasks.graph.liveWaiters(task.id) : [];
+    const unseen = waiters.find(({ id }) => !review?.waiting.includes(id));
+    return unseen && waitsByNow(unseen, task);
   }
 
   /** Whoever names no review takes the task as it stands. */

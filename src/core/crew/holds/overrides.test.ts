@@ -124,7 +124,11 @@ test('an override rests on words that the captain said, and never on a click to 
   cardActions.carriesOut('merge', () => ({}));
   const merging = ask('merge', { title: 'Merge it?', actions: [merge] });
   await cardActions.act(merging, 'merge');
-  const click = { ok: true, words: 'Merge into the project, on the card "Merge it?"', mergeClick: true } as const;
+  const click = {
+    ok: true,
+    words: 'Merge into the project, on the card "Merge it?"',
+    mergeClick: true,
+  } as const;
   assert.deepEqual([cite(merging), cite(merging, 'first', 'part')], [click, click]);
   assert.equal(cite(merging, undefined, 'part').ok, false);
   const standing = delivery()?.override;

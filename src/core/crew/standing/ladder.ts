@@ -23,7 +23,7 @@ export interface LadderHost
   readonly cards: Pick<CardService, 'about' | 'has' | 'hostCards'>;
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
   readonly inbox: LadderActsHost['inbox'] & LadderNewsHost['inbox'] & Pick<InboxStore, 'isPaused'>;
-  readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate'>;
+  readonly sessions: Pick<CrewConversations, 'conversationBusy'>;
   readonly holds: CrewHolds;
 }
 

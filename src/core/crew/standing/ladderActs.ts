@@ -13,8 +13,8 @@ import type { TaskService } from '../../tasks/taskService.ts';
 import { idleNudge, idleOwedWake, idleStallWake, type LastWords } from '../../wakes/idle.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import {
-  type CrewConversations,
   type CrewSteering,
+  type SettlingForCrew,
   type SteerSource,
   SUPERVISOR_STEER,
   type TaskRuntime,
@@ -35,7 +35,7 @@ export interface LadderActsHost {
   readonly inbox: Pick<InboxStore, 'enqueueWake'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly steer: Pick<CrewSteering, 'keep'>;
-  readonly sessions: Pick<CrewConversations, 'interruptCrewmate'>;
+  readonly settling: () => Pick<SettlingForCrew, 'requestDiscard'>;
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
 }
 
@@ -147,8 +147,7 @@ export class LadderActs {
     const task = tasks.get(taskId);
     const refusal = task && tasks.graph.partsRefusal(task);
     if (refusal) throw new CardChoiceUnavailableError(refusal.text);
-    const source = { actor: 'captain', via: 'card', decision: null } as const;
-    return { afterwards: () => this.#host.sessions.interruptCrewmate(taskId, 'cancel', source) };
+    return { afterwards: async () => void (await this.#host.settling().requestDiscard(taskId)) };
   };
 
   #nudgeFor(task: TaskRecord): TypedWake {
