@@ -19,7 +19,8 @@ export interface SecretsCommand {
   cancel(id: string): Promise<UseReceipt | undefined>;
   askToKeep(ask: unknown): Promise<SecretAskAnswer>;
   cancelAsk(id: string): Promise<boolean>;
-  bring(request: unknown): Promise<SecretBringAnswer>;
+  /** Its paths are meant as in `cwd`. */
+  bring(request: unknown, cwd?: string): Promise<SecretBringAnswer>;
   /** The uses of this task, newest first. */
   receipts(): Promise<readonly UseReceipt[]>;
   /** Tells how a use would go, and runs nothing. */

@@ -129,7 +129,7 @@ export function createSecrets(ground: SecretsGround) {
         cancel: (id) => uses.cancel({ ...asker, id }),
         askToKeep: (ask) => asks.askToKeep(task, ask),
         cancelAsk: async (id) => asks.cancelAsk(task, id),
-        bring: (request) => brings.bring(task, request),
+        bring: (request, cwd) => brings.bring(task, request, cwd),
         receipts: async () => uses.receipts(asker),
         check: (use) => uses.check(asker, use),
       };

@@ -24,7 +24,7 @@ import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ChildEnvironment } from '../processes/hostEnv.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { type CheckedProgram, checkProgram } from './checkedProgram.ts';
-import { commandLine } from './commandLine.ts';
+import { allVisible, commandLine } from './commandLine.ts';
 import { newReference } from './newReference.ts';
 import { type ReadValues, readSource } from './readSource.ts';
 import { intentKey } from './secretRequests.ts';
@@ -43,6 +43,8 @@ type Rows = Extract<SecretForm, { kind: 'picks' }>['rows'];
 interface WaitingBring {
   readonly task: string;
   readonly request: SecretBringRequest;
+  /** The file, or the folder in which the tool runs. */
+  readonly place: string;
   readonly program?: CheckedProgram | undefined;
   rows: Rows;
   /** What "Read it" found, until the captain has chosen. */
@@ -77,7 +79,8 @@ export class SecretBrings {
     this.#host = host;
   }
 
-  async bring(task: string, input: unknown): Promise<SecretBringAnswer> {
+  /** Paths are meant as in `cwd`, where the task's shell stands. */
+  async bring(task: string, input: unknown, cwd = homedir()): Promise<SecretBringAnswer> {
     const request = validSecretBring(input);
     const { id: bring, from } = request;
     const key = keyOf(task, bring);
@@ -91,7 +94,8 @@ export class SecretBrings {
       };
     }
     const { source, secrets } = from;
-    const program = 'run' in source ? await this.#check(source.run, folderOf(source)) : undefined;
+    const place = resolve(cwd, 'file' in source ? source.file : (source.folder ?? '.'));
+    const program = 'run' in source ? await this.#check(source.run, place) : undefined;
     if ('run' in source && !program) {
       return {
         bring,
@@ -106,7 +110,16 @@ export class SecretBrings {
     }
     await last?.program?.dispose();
     const rows = (secrets ?? []).map(({ name }, index) => ({ id: `s${index + 1}`, name }));
-    const waiting = { task, request, program, rows, held: undefined, pass: randomUUID(), isPressed: false };
+    const waiting = {
+      task,
+      request,
+      place,
+      program,
+      rows,
+      held: undefined,
+      pass: randomUUID(),
+      isPressed: false,
+    };
     this.#waiting.set(key, waiting);
     this.#ended.delete(key);
     this.#host.hostCards.raiseHostCard(this.#card(waiting));
@@ -125,7 +138,7 @@ export class SecretBrings {
     const task = this.#host.tasks.get(waiting.task);
     if (!task || isClosedTask(task)) return this.#end(waiting, { state: 'withdrawn' });
     const { source } = waiting.request.from;
-    if ('file' in source && !waiting.held) return this.#read(waiting, source.file);
+    if ('file' in source && !waiting.held) return this.#read(waiting);
     waiting.isPressed = true;
     try {
       await this.#press(waiting, picked);
@@ -155,10 +168,10 @@ export class SecretBrings {
     return waiting && this.#card(waiting);
   }
 
-  async #read(waiting: WaitingBring, file: string): Promise<void> {
+  async #read(waiting: WaitingBring): Promise<void> {
     const { reads, secrets, trim } = waiting.request.from;
     const names = secrets?.map(({ name }) => name);
-    const bytes = await readOwnFile(resolve(homedir(), file));
+    const bytes = await readOwnFile(waiting.place);
     const held = bytes && readSource(bytes, reads, names, trim);
     bytes?.fill(0);
     if (this.#waiting.get(keyOf(waiting.task, waiting.request.id)) !== waiting) return;
@@ -220,8 +233,7 @@ export class SecretBrings {
     { source, uses }: SecretBringRequest['from'],
   ): Promise<SecretRunEnd | Omit<SecretBringEnded, 'bring'>> {
     const { agentPrograms, environment, lifetimeMs = TOOL_LIFETIME_MS } = this.#host;
-    const cwd = folderOf(source);
-    const { task, request } = waiting;
+    const { task, request, place: cwd } = waiting;
     const run = 'run' in source ? source.run : [];
     const now = await this.#check(run, cwd);
     const isSame = now !== undefined && now.contents.join() === program.contents.join();
@@ -282,14 +294,14 @@ export class SecretBrings {
   }
 
   #card(waiting: WaitingBring): HostCard {
-    const { task, request, program, rows, held, pass } = waiting;
+    const { task, request, place, program, rows, held, pass } = waiting;
     const { tool, source } = request.from;
     const where =
       'run' in source
         ? `${saidMark(said('secretsLabelRuns'), 'dt')}<dd><code>${escapeCardText(
-            commandLine([program?.facts.executable.path ?? '', ...source.run.slice(1)], folderOf(source)),
-          )}</code></dd>${saidMark(said('secretsLabelFolder'), 'dt')}<dd><code>${escapeCardText(folderOf(source))}</code></dd>`
-        : `${saidMark(said('secretsBringFile'), 'dt')}<dd><code>${escapeCardText(resolve(homedir(), source.file))}</code></dd>`;
+            commandLine([program?.facts.executable.path ?? '', ...source.run.slice(1)], place),
+          )}</code></dd>${saidMark(said('secretsLabelFolder'), 'dt')}<dd><code>${escapeCardText(allVisible(place))}</code></dd>`
+        : `${saidMark(said('secretsBringFile'), 'dt')}<dd><code>${escapeCardText(allVisible(place))}</code></dd>`;
     const isRead = 'run' in source || held !== undefined;
     const saved = this.#host.owner.current?.secrets.list() ?? [];
     const replaced = rows.filter(({ name }) => savedAs(saved, name)).map(({ name }) => name);
@@ -375,10 +387,6 @@ async function readOwnFile(path: string): Promise<Buffer | undefined> {
   } catch {
     return;
   }
-}
-
-function folderOf(source: SecretBringRequest['from']['source']): string {
-  return resolve(homedir(), ('folder' in source && source.folder) || '.');
 }
 
 function keyOf(task: string, bring: string): string {

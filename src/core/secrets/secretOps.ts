@@ -19,7 +19,7 @@ export function secretOps(command: SecretsCommand, catalog: SecretsCatalog): Ser
       case 'secrets.ask':
         return { data: await command.askToKeep(input) };
       case 'secrets.bring':
-        return { data: await command.bring(input) };
+        return { data: await command.bring(input, cwd) };
       case 'secrets.cancel': {
         const receipt = await command.cancel(text('id'));
         return { data: receipt ?? { cancelled: await command.cancelAsk(text('id')) } };

@@ -185,8 +185,8 @@ test('secrets come out of another tool without anybody seeing them', async (t) =
   const file = join(home.folder, 'old.env');
   writeFileSync(file, `API_KEY=${VALUE.split('\n')[0]}\nexport EMPTY=\nMULTI="one\ntwo"\n`);
   const { bring } = services.secretsFor('T1');
-  const from = { tool: 'dotenv', source: { file }, reads: 'lines' as const };
-  await bring({ id: 'env', reason: 'Move them.', from });
+  const from = { tool: 'dotenv', source: { file: 'old.env' }, reads: 'lines' as const };
+  await bring({ id: 'env', reason: 'Move them.', from }, home.folder);
   const shown = () => services.cards.snapshot().find(({ id }) => id.startsWith('card-secrets-bring-'));
   const passOf = () => shown()?.actions.find((one) => one.default)?.id ?? '';
   await dispatch('amx:secrets:bring', [{ pass: passOf(), picked: [] }]);
