@@ -46,8 +46,8 @@ export class Authority {
   readonly #keys: RootKeys;
   readonly #custody: SecretCustody;
   #decided: Decided;
-  /** Nobody knows which file the store names. The next opening reads it; until then nothing is written over either. */
-  #isUnknown = false;
+  /** The decisions that the store may name or not, since its answer was lost. Until it tells, no file is written over. */
+  #unsure: { readonly next: Decided; readonly head: Buffer } | undefined;
 
   private constructor(dir: string, keys: RootKeys, custody: SecretCustody, decided: Decided) {
     this.#dir = dir;
@@ -91,7 +91,7 @@ export class Authority {
   }
 
   async #save(change: (decided: Decided) => Partial<Decided> | undefined): Promise<AuthoritySaved> {
-    if (this.#isUnknown) return 'unavailable';
+    if (this.#unsure && !(await this.#settle(this.#unsure))) return 'unavailable';
     const before = this.#decided;
     const changed = change(before);
     if (!changed) return 'changed';
@@ -106,16 +106,29 @@ export class Authority {
     const head = Buffer.from(JSON.stringify({ revision: next.revision, digest: sha256(decided) }));
     const written = await this.#name(head);
     if (written === 'unknown') {
-      this.#isUnknown = true;
+      this.#unsure = { next, head };
       return 'unavailable';
     }
     if (written !== 'stored') {
       rmSync(fileOf(this.#dir, next.revision), { force: true });
       return written;
     }
-    this.#decided = next;
-    dropAllBut(this.#dir, next.revision);
+    this.#keep(next);
     return 'saved';
+  }
+
+  #keep(decided: Decided): void {
+    this.#decided = decided;
+    dropAllBut(this.#dir, decided.revision);
+  }
+
+  /** Reads what became of a write whose answer was lost. */
+  async #settle({ next, head }: { readonly next: Decided; readonly head: Buffer }): Promise<boolean> {
+    const read = await readCustody(this.#custody, 'authority-head');
+    if (read.kind === 'locked' || read.kind === 'unavailable') return false;
+    this.#keep(read.kind === 'value' && head.equals(read.bytes) ? next : this.#decided);
+    this.#unsure = undefined;
+    return true;
   }
 
   /** An answer that was lost is looked up, and nothing is written again. */

@@ -183,3 +183,34 @@ test('what ran before a recovery never runs again, and the history goes whole', 
   const cleared = await answered(home, await act('delete-history'), /Delete/);
   assert.deepEqual([cleared.history.length, cleared.historyBytes], [0, 0]);
 });
+
+test('a decision whose answer was lost is looked up before the next one', async (t) => {
+  const home = await startHome(t);
+  const { ref } = await savedSecret(home);
+  const { inject } = home.core.services.secretsFor('T1');
+  const use = (id: string) => ({
+    ...{ id, reason: 'x', env: { TOKEN: ref }, cwd: home.folder, argv: ['/bin/true', id] },
+  });
+  await inject(use('a'));
+  // The keyring takes it, breaks off, and is away for a moment.
+  home.store.losesAnswer = true;
+  home.person.meanwhile = () => {
+    const { read } = home.store;
+    home.store.read = async (slot) => {
+      if (slot === 'root') return read.call(home.store, slot);
+      home.store.read = read;
+      return { kind: 'unavailable' };
+    };
+    home.person.meanwhile = () => {};
+  };
+  await press(home, 'card-secrets-use-', /Always/);
+  const rules = async () => (await home.core.dispatch('amx:secrets:view', [])).rules.length;
+  assert.equal(await rules(), 0);
+  await press(home, 'card-secrets-use-', /Don't/);
+  await inject(use('b'));
+  await press(home, 'card-secrets-use-', /Always/);
+  assert.equal(await rules(), 2);
+  const later = await home.again();
+  const view = await later.core.dispatch('amx:secrets:view', []);
+  assert.deepEqual([view.availability, view.rules.length], ['available', 2]);
+});

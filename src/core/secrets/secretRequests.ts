@@ -153,7 +153,10 @@ export class SecretRequests<Input> {
     }
     if (prepared.rule === 'never') await this.#end(use, { request, state: 'denied' });
     else if (prepared.rule === 'allow') use.ran = this.#run(use, prepared.allowedBy ?? 'rule');
-    else this.#publish(use);
+    else if (!this.#publish(use)) {
+      // Nobody could ever answer it.
+      await this.#end(use, { request, state: 'invalidated' });
+    }
     return use;
   }
 
@@ -354,8 +357,15 @@ export class SecretRequests<Input> {
     use.settled.resolve();
   }
 
-  #publish({ receipt, intent }: KeptUse): void {
-    this.#options.changed(receipt, intent);
+  /** Whoever hears of it may fail, and the use has to come to its end all the same. */
+  #publish({ receipt, intent }: KeptUse): boolean {
+    try {
+      this.#options.changed(receipt, intent);
+      return true;
+    } catch (error) {
+      console.error('[secrets] Nobody could be told of a use:', error);
+      return false;
+    }
   }
 
   async #checked(check: Promise<boolean>): Promise<boolean> {

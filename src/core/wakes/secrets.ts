@@ -8,7 +8,7 @@ const ENDS: Readonly<Record<(typeof USE_STATES)[number], string>> = {
   executing: 'was allowed and has started',
   completed: 'ran',
   denied:
-    'was refused by the user. Do not ask for the same again; go on without it, or ask them what they prefer',
+    'was refused by the user. Go on without it, or ask them what they prefer. Only if they want it after all, ask again, under another id',
   invalidated:
     'no longer held: what was to run, or the secret, had changed, or the app had started again. Nothing ran. Ask again, under another id, if you still need it',
   unknown:
