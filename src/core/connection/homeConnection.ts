@@ -1,3 +1,4 @@
+import type { Writable } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { CONTRACT_CHANGES, contractChange, listsChange } from '../../shared/contract/contractChanges.ts';
@@ -96,7 +97,7 @@ export class HomeConnection implements WorkDevices {
     this.#journal = new PushJournal(options.journal);
     this.#listener = new HomeListener({
       ...options,
-      connected: (socket, device) => this.#take(socket, device),
+      connected: (socket, stream, device) => this.#take(socket, stream, device),
     });
     this.#stops = [
       options.events.subscribe((channel, payload) => this.#push(channel, payload)),
@@ -128,8 +129,8 @@ export class HomeConnection implements WorkDevices {
   }
 
   /** Lets somebody in whose connection was checked elsewhere, such as this computer's own window. */
-  adopt(socket: WebSocket): void {
-    this.#take(socket, undefined);
+  adopt(socket: WebSocket, stream?: Writable): void {
+    this.#take(socket, stream, undefined);
   }
 
   inReach(deviceId: string): boolean {
@@ -218,9 +219,9 @@ export class HomeConnection implements WorkDevices {
     this.follow();
   }
 
-  #take(socket: WebSocket, device: LinkDevice | undefined): void {
+  #take(socket: WebSocket, stream: Writable | undefined, device: LinkDevice | undefined): void {
     const client = new LinkClient(socket, {
-      ...{ device, now: this.#options.now, pingMs: this.#options.pingMs ?? PING_MS },
+      ...{ device, stream, now: this.#options.now, pingMs: this.#options.pingMs ?? PING_MS },
       heard: (from, frame) => this.#hear(from, frame),
       ended: (from) => {
         this.#clients.delete(from);

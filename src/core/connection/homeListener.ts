@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
 import { errorWords } from '../../shared/common/errorWords.ts';
@@ -34,7 +35,7 @@ export interface HomeListenerOptions {
   readonly onProblem: (line: string) => void;
   /** The addresses to listen at, besides this computer's own loopback. */
   readonly addresses?: (() => readonly string[]) | undefined;
-  readonly connected: (socket: WebSocket, device: LinkDevice) => void;
+  readonly connected: (socket: WebSocket, stream: Writable, device: LinkDevice) => void;
 }
 
 /** Listens for devices only while one is paired or could join, at loopback and at each address that links name. */
@@ -115,7 +116,7 @@ export class HomeListener {
       admit: (request) => (devices.isUnreadable ? 503 : devices.admit(shownPin(request)) ? 0 : 401),
       connected: (socket, request) => {
         const device = devices.admit(shownPin(request));
-        if (device) connected(socket, device);
+        if (device) connected(socket, request.socket, device);
         else socket.terminate();
       },
       request: (request, response) => void this.#claim(request, response),

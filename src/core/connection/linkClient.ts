@@ -1,3 +1,4 @@
+import type { Writable } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { type ClientFrame, CONNECTION_CLOSE, clientFrameSchema } from '../../shared/link/frames.ts';
 import type { DeviceKind } from '../../shared/records/device.ts';
@@ -21,6 +22,8 @@ type Hello = Extract<ClientFrame, { t: 'hello' }>;
 
 export interface LinkClientOptions {
   readonly device: LinkDevice | undefined;
+  /** What carries the frames. */
+  readonly stream: Writable | undefined;
   readonly now: () => number;
   readonly pingMs: number;
   readonly heard: (client: LinkClient, frame: ClientFrame) => void;
@@ -35,6 +38,7 @@ export class LinkClient {
   readonly #options: LinkClientOptions;
   readonly #pinging: NodeJS.Timeout;
   #unheard = 0;
+  #isGathering = false;
   hello: Hello | undefined;
   role: 'view' | 'work' | undefined;
   access: 'full' | 'read' = 'read';
@@ -86,6 +90,7 @@ export class LinkClient {
   /** A frame, or the bytes of one that several devices get. */
   send(frame: object | Buffer, done?: () => void): void {
     if (this.isClosing) return;
+    this.#gather();
     this.out.send(Buffer.isBuffer(frame) ? frame : JSON.stringify(frame), done);
     if (this.out.waiting > BEHIND_BYTES) this.cut('behind', 'too far behind');
   }
@@ -109,6 +114,18 @@ export class LinkClient {
   /** Without waiting for anybody: a frozen device would hold up the end of the app. */
   terminate(): void {
     this.#socket.terminate();
+  }
+
+  /** What is sent in one pass leaves together: a write of its own costs more than what most frames hold. */
+  #gather(): void {
+    const { stream } = this.#options;
+    if (!stream || this.#isGathering) return;
+    this.#isGathering = true;
+    stream.cork();
+    process.nextTick(() => {
+      this.#isGathering = false;
+      stream.uncork();
+    });
   }
 
   #close(code: keyof typeof CONNECTION_CLOSE, reason: string, graceMs: number): void {

@@ -28,6 +28,8 @@ interface Asked {
 }
 
 const OPEN = 1;
+const LAST_PIECE = { fin: true, binary: false } as const;
+const EARLIER_PIECE = { fin: false, binary: false } as const;
 
 /**
  * Writes to a device no faster than it answers, so that a long card never floods a slow phone. Each message goes out in
@@ -108,8 +110,7 @@ export class Outbox {
       if (isLast) this.#queue.shift();
       this.#written += piece.length;
       this.#waiting -= piece.length;
-      const done = isLast ? (error?: Error) => message.done?.(error) : undefined;
-      this.#socket.send(piece, { fin: isLast, binary: false }, done);
+      this.#socket.send(piece, isLast ? LAST_PIECE : EARLIER_PIECE, isLast ? message.done : undefined);
       if (this.#written - this.#lastPingAt >= this.#options.pieceBytes) this.#ping();
     }
   }
@@ -156,6 +157,7 @@ export class Outbox {
 
 /** Pieces that never cut a character in two, so that each can be read by itself. */
 export function piecesOf(bytes: Buffer, size: number): readonly Buffer[] {
+  if (bytes.length <= size) return [bytes];
   const pieces: Buffer[] = [];
   for (let from = 0; from < bytes.length; ) {
     let to = Math.min(from + size, bytes.length);
@@ -165,7 +167,7 @@ export function piecesOf(bytes: Buffer, size: number): readonly Buffer[] {
     pieces.push(bytes.subarray(from, to));
     from = to;
   }
-  return pieces.length > 0 ? pieces : [bytes];
+  return pieces;
 }
 
 function nextStart(bytes: Buffer, from: number): number {

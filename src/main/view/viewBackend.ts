@@ -130,7 +130,8 @@ export class ViewBackend {
     const { access, heardAt } = this.#link.state();
     const [address = ''] = this.#link.addresses();
     return {
-      ...{ role: 'view', name: this.#name, address, joinedAt: this.#options.record.joinedAt },
+      ...{ role: 'view', deviceId: this.#link.grant.deviceId, name: this.#name, address },
+      joinedAt: this.#options.record.joinedAt,
       contact: this.#contact,
       readOnly: access === 'read' ? 'older-there' : null,
       heardAt: heardAt ?? null,

@@ -4,11 +4,11 @@ import {
   devicesOfferInviteLater,
   devicesOfferInviteLine,
   devicesOfferInviteMake,
-  devicesOfferRemove,
-  devicesOfferRemoveAgain,
-  devicesOfferRemoveCut,
+  devicesOfferRemoveOnlyYou,
   devicesOfferRemoveYes,
   settingsDevicesKeepIt,
+  settingsDevicesRemoveAsk,
+  settingsDevicesRemoveLine,
 } from '../i18n/messages.ts';
 import { deviceLabel } from '../words/deviceWords.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
@@ -54,8 +54,8 @@ export const deviceActions = {
       const label = deviceLabel(device);
       return {
         cardId: `app-device-remove-${device.id}`,
-        title: devicesOfferRemove({ device: label }),
-        paragraphs: [devicesOfferRemoveCut(), devicesOfferRemoveAgain()],
+        title: settingsDevicesRemoveAsk({ device: label }),
+        paragraphs: [settingsDevicesRemoveLine(), devicesOfferRemoveOnlyYou()],
         label: devicesOfferRemoveYes({ device: label }),
         danger: true,
         decline: settingsDevicesKeepIt(),

@@ -9,5 +9,6 @@ export const SETTINGS_SECTION_NAMES = [
   'automation',
   'subscriptions',
   'usage',
+  'devices',
 ] as const;
 export type SettingsSectionName = (typeof SETTINGS_SECTION_NAMES)[number];

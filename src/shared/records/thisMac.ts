@@ -37,6 +37,8 @@ export const thisMacSchema = z.discriminatedUnion('role', [
   }),
   z.object({
     role: z.literal('view'),
+    /** How the home lists this computer. */
+    deviceId: z.string().optional(),
     name: z.string(),
     address: z.string(),
     joinedAt: z.number(),

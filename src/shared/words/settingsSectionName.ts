@@ -1,6 +1,7 @@
 import {
   panelSettingsAppearance,
   panelSettingsAutomation,
+  panelSettingsDevices,
   panelSettingsGeneral,
   panelSettingsIntelligence,
   panelSettingsKeyboard,
@@ -21,6 +22,7 @@ const NAMES: Readonly<Record<SettingsSectionName, () => string>> = {
   automation: panelSettingsAutomation,
   subscriptions: panelSettingsIntelligence,
   usage: panelSettingsUsage,
+  devices: panelSettingsDevices,
 };
 
 /** A section of Settings as its tab names it. */

@@ -5,6 +5,7 @@ import {
   devicesJoinSetUpCopy,
   devicesJoinSetUpCopyFailed,
   settingsDevicesCopied,
+  settingsDevicesCopyLink,
 } from '../../../shared/i18n/messages.ts';
 import { Button } from '../design/index.ts';
 import { SettingError } from '../settingRows/SettingError.tsx';
@@ -14,6 +15,7 @@ const SAYS_COPIED_MS = 2_000;
 const WORDS = {
   code: { idle: accountsCopyCodeButton, copying: accountsCopyCodeCopying },
   command: { idle: devicesJoinSetUpCopy, copying: devicesJoinSetUpCopy },
+  link: { idle: settingsDevicesCopyLink, copying: settingsDevicesCopyLink },
 } as const;
 
 interface CopyButtonProps {

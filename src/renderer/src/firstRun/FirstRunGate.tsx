@@ -9,7 +9,6 @@ import {
   gateHere,
   gateHereLine,
   gateIntro,
-  gateMoveLater,
   gateRunning,
   gateRunningLine,
   gateWelcome,
@@ -18,7 +17,6 @@ import {
 import { connecting } from '../accounts/pageConnecting.ts';
 import { Button, motionToken } from '../design/index.ts';
 import { focusTakenElsewhere } from '../focus/available.ts';
-import { isSettingsSection } from '../settings/sections.ts';
 import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { isView } from '../state/home/place.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
@@ -66,6 +64,7 @@ function GateSteps() {
   const reached = useShellStore(({ thisMac }) =>
     isView(thisMac) && thisMac.contact === 'reaching' ? thisMac.name : undefined,
   );
+  const isViewing = useShellStore(({ thisMac }) => isView(thisMac));
   const back = (
     <Button
       variant="ghost"
@@ -85,6 +84,8 @@ function GateSteps() {
       </GateBand>
     );
   }
+  // Where the steerwright lives is settled: it still needs something to think with there.
+  if (isViewing) return <ConnectHere title={gateConnect()} back={null} />;
   switch (step) {
     case 'where':
       return <Where onPick={setStep} />;
@@ -149,7 +150,6 @@ function Where({ onPick }: { readonly onPick: (step: Step) => void }) {
           </button>
         ))}
       </div>
-      {isSettingsSection('devices') && <p className="gate-aside-line">{gateMoveLater()}</p>}
     </GateBand>
   );
 }

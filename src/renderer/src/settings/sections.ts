@@ -29,6 +29,7 @@ export const SETTINGS_SECTIONS = {
     async () => (await import('./intelligence/IntelligenceTab.tsx')).IntelligenceTab,
   ),
   usage: section('usage', async () => (await import('./usage/UsageTab.tsx')).UsageTab),
+  devices: section('devices', async () => (await import('./devices/DevicesTab.tsx')).DevicesTab),
 } as const satisfies Readonly<Record<SettingsSectionName, Section>>;
 
 export const SETTINGS_SECTION_IDS = fieldNames(SETTINGS_SECTIONS);

@@ -66,13 +66,13 @@ test('the keyboard steps through the sections, and Escape leads back to where it
     ['ArrowDown', 'appearance'],
     ['ArrowRight', 'panels'],
     ['ArrowUp', 'appearance'],
-    ['End', 'usage'],
+    ['End', 'devices'],
   ] as const) {
     await person.press(key);
     await until(selected(section));
   }
   press(page, 'move.up');
-  await until(selected('subscriptions'));
+  await until(selected('usage'));
   assert.equal(await person.read('Boolean(document.querySelector(".window-home").inert)'), true);
   await person.press('Escape');
   await until('!document.querySelector("[role=tab]") && document.activeElement.tagName === "TEXTAREA"');

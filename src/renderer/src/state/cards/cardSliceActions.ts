@@ -284,12 +284,13 @@ function hasAnswer({ values, written = '' }: CardAnswer): boolean {
 
 /** Opens the place in Settings that a choice leads to, with what starts there on arrival. */
 function openSettingsAt(effect: ShellEffect, open: ScreenSlice['openSettings']): void {
-  const { target, section, signIn, make, remove, privateSite, folder } = effect;
+  const { target, section, item, signIn, make, remove, privateSite, folder } = effect;
   const place = privateSite === undefined ? target : 'integrations';
   open(section ?? (place === 'settings' ? null : place), {
     ...(signIn !== undefined && { pendingForgeSignIn: signIn }),
     ...(privateSite !== undefined && { pendingPrivateSite: privateSite }),
     ...(folder && { pendingProjectFolder: true }),
+    ...(target === 'devices' && item !== undefined && { pendingDeviceArrival: { show: item } }),
     ...(make && { pendingDeviceArrival: { make } }),
     ...(remove !== undefined && { pendingDeviceArrival: { remove } }),
   });

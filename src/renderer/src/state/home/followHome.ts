@@ -1,5 +1,6 @@
 import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
 import type { ShellStore } from '../shellStore.ts';
+import type { SettingsArrival } from './screenSlice.ts';
 
 export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
   readonly cards: Pick<SteerwrightApi['cards'], 'onList' | 'onNotified' | 'onThread' | 'takeNotified'>;
@@ -31,10 +32,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
       const { openSettings, openRecord, focusCard } = store.getState();
       if (event.type === 'settings_shown') {
         const { section, item = null } = event;
-        openSettings(
-          section,
-          section === 'automation' ? { pendingAutomation: item } : { pendingProject: item },
-        );
+        openSettings(section, settingsArrival(section, item));
       } else if (event.type === 'task_record_shown') {
         openRecord(event.taskId);
       } else if (event.type === 'open_card_shown') {
@@ -49,8 +47,6 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
     }),
     api.settings.onShellPreferences(({ layout }) => applyLayout(layout)),
     api.settings.onKeyReminders(({ id, set }) => {
-      // Another computer's window keeps its own.
-      if (store.getState().thisMac.role === 'view') return;
       if (set !== undefined) store.getState().setKeyReminders(set);
       void api.settings.answerKeyReminders(id, store.getState().keyReminders.on);
     }),
@@ -70,6 +66,13 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
   return () => {
     for (const end of ends) end();
   };
+}
+
+/** What Settings opens within a section. */
+function settingsArrival(section: string, item: string | null): SettingsArrival {
+  if (section === 'automation') return { pendingAutomation: item };
+  if (section === 'devices') return { pendingDeviceArrival: item === null ? null : { show: item } };
+  return { pendingProject: item };
 }
 
 /** Shows the card whose notice was clicked, however the captain had left it. */

@@ -54,8 +54,11 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
     applyThisMac(thisMac) {
       newestPlace.overtake();
       const hasMissed = (thisMac.caughtUp ?? 0) > (get().thisMac.caughtUp ?? 0);
+      const isBack = (thisMac.linkBack ?? 0) > (get().thisMac.linkBack ?? 0);
       set({ thisMac });
       if (hasMissed) void get().resync();
+      // Whatever is read only once may have changed meanwhile.
+      else if (isBack) void resyncReads();
     },
     async resync() {
       const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn, loadBoard, loadLayout } = get();

@@ -1,7 +1,8 @@
 import type { Slice } from '../slice.ts';
 
 /** What the Devices section does once it shows. */
-export type DeviceArrival = { readonly make: 'link' } | { readonly remove: string };
+export type DeviceArrival =
+  { readonly make: 'link' } | { readonly remove: string } | { readonly show: string };
 
 export interface ScreenSlice {
   readonly view: 'home' | 'settings';

@@ -1,0 +1,82 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { claimLink } from '../../src/core/connection/claimLink.ts';
+import { startCore } from '../../src/core/index.ts';
+import { startConnection } from '../../src/main/link/startConnection.ts';
+import type { DeviceGrant } from '../../src/shared/records/device.ts';
+import { testHost } from '../../test/standins/testCore.ts';
+import { atMost, type Figure, median } from '../figures.ts';
+import type { Asked, Measured } from './link/views.ts';
+
+const VIEWS = 10;
+const EVENTS_A_SECOND = 5_000;
+const SECONDS = 4;
+const BURST_MS = 10;
+const MISSED = 1_000;
+const REQUESTS = 300;
+
+/** What other computers cost the home, and how long they wait for it. They run in a process of their own. */
+export default async function* (): AsyncGenerator<Figure> {
+  const root = mkdtempSync(join(tmpdir(), 'ambrovex-bench-'));
+  const host = testHost(root);
+  const core = await startCore(host);
+  const connection = await startConnection(core, host.app);
+  const views = fork(new URL('./link/views.ts', import.meta.url));
+  const ask = async (asked: Asked): Promise<Measured> => {
+    views.send(asked);
+    const [measured] = await once(views, 'message');
+    return measured as Measured;
+  };
+  const emit = (count: number) => {
+    for (let event = 0; event < count; event += 1) {
+      core.events.emit('amx:event', { type: 'assistant_delta', taskId: 'task-1', text: 'some words ' });
+    }
+  };
+  try {
+    const grants: DeviceGrant[] = [];
+    for (let view = 0; view < VIEWS; view += 1) {
+      const { link } = await core.dispatch('amx:devices:invite', [{ kind: 'view' }]);
+      grants.push(await claimLink(link, { kind: 'view', name: `View ${view}` }));
+    }
+    await ask({ ask: 'connect', grants });
+
+    const direct: number[] = [];
+    for (let request = 0; request < REQUESTS; request += 1) {
+      const began = performance.now();
+      await core.dispatch('amx:app:healthcheck', []);
+      direct.push(performance.now() - began);
+    }
+    const { ms: linked } = await ask({ ask: 'requests', count: REQUESTS });
+    yield atMost('link: a request costs more than the direct one', linked - median(direct), 'ms', 0.2);
+
+    const before = process.cpuUsage();
+    const began = performance.now();
+    const bursts = (SECONDS * 1_000) / BURST_MS;
+    for (let burst = 1; burst <= bursts; burst += 1) {
+      emit((EVENTS_A_SECOND * BURST_MS) / 1_000);
+      await delay(Math.max(0, began + burst * BURST_MS - performance.now()));
+    }
+    const { user, system } = process.cpuUsage(before);
+    const share = (user + system) / 1_000 / (performance.now() - began);
+    yield atMost(
+      `link: ${EVENTS_A_SECOND} events a second to ${VIEWS} views`,
+      share * 100,
+      '% of a core',
+      20,
+    );
+
+    const missing = ask({ ask: 'missed', count: MISSED });
+    await delay(200);
+    emit(MISSED);
+    yield atMost(`link: ${MISSED} missed pushes are back`, (await missing).ms, 'ms', 100);
+  } finally {
+    views.kill();
+    await connection.close();
+    await core.dispose();
+    rmSync(root, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,80 @@
+import { formatDate, formatTime } from '../../../../shared/i18n/formats.ts';
+import {
+  settingsDevicesAComputer,
+  settingsDevicesAPhone,
+  settingsDevicesAppleSilicon,
+  settingsDevicesControllingNow,
+  settingsDevicesIntel,
+  settingsDevicesIntelOrAmd,
+  settingsDevicesJoined,
+  settingsDevicesJoinedToday,
+  settingsDevicesJoinedYesterday,
+  settingsDevicesOutOfReach,
+  settingsDevicesSeenNow,
+  settingsDevicesSeenSinceWhen,
+} from '../../../../shared/i18n/messages.ts';
+import type { DeviceView } from '../../../../shared/records/device.ts';
+
+const CLOCK = { hour: '2-digit', minute: '2-digit' } as const;
+
+/** What a device is, and since when it belongs to the home, in parts that each stay on one line. */
+export function deviceIdentity(
+  { system, chip, pairedAt }: Pick<DeviceView, 'chip' | 'pairedAt' | 'system'>,
+  now: number,
+): readonly string[] {
+  const isPhone = system === 'ios';
+  const processor = isPhone ? undefined : chipWords(system, chip);
+  return [
+    isPhone ? settingsDevicesAPhone() : settingsDevicesAComputer(),
+    ...(processor === undefined ? [] : [processor]),
+    settingsDevicesJoined({ when: joinedWhen(pairedAt, now) }),
+  ];
+}
+
+function chipWords(system: string | undefined, chip: string | undefined): string | undefined {
+  if (system === 'macos') return chip === 'arm64' ? settingsDevicesAppleSilicon() : settingsDevicesIntel();
+  return chip === 'x64' ? settingsDevicesIntelOrAmd() : undefined;
+}
+
+export function joinedWhen(at: number, now: number): string {
+  const time = formatTime(at, CLOCK);
+  const days = dayOf(now) - dayOf(at);
+  if (days === 0) return settingsDevicesJoinedToday({ time });
+  if (days === 1) return settingsDevicesJoinedYesterday({ time });
+  return formatDate(at, { dateStyle: 'medium' });
+}
+
+/** Counts the days of this computer's calendar. */
+function dayOf(at: number): number {
+  const date = new Date(at);
+  return Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / 86_400_000);
+}
+
+/** What it does for the home now; nothing for one that does nothing. */
+export function deviceSummary({ controlling }: Pick<DeviceView, 'controlling'>): string | undefined {
+  return controlling ? settingsDevicesControllingNow() : undefined;
+}
+
+export interface DeviceStatus {
+  readonly text: string;
+  readonly tone: 'ok' | 'quiet' | 'warn';
+}
+
+export function deviceStatus(
+  { inReach, seenAt }: Pick<DeviceView, 'inReach' | 'seenAt'>,
+  now: number,
+): DeviceStatus {
+  if (inReach) return { text: settingsDevicesSeenNow(), tone: 'ok' };
+  if (seenAt === undefined) return { text: settingsDevicesOutOfReach(), tone: 'warn' };
+  return { text: settingsDevicesSeenSinceWhen({ when: sinceWhen(seenAt, now) }), tone: 'quiet' };
+}
+
+function sinceWhen(at: number, now: number): string {
+  return dayOf(at) === dayOf(now) ? formatTime(at) : formatDate(at, { dateStyle: 'medium' });
+}
+
+/** The minutes and seconds that a link is still good for. */
+export function linkTimeLeft(expiresAt: number, now: number): string {
+  const seconds = Math.max(0, Math.ceil((expiresAt - now) / 1_000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
