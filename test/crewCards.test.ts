@@ -157,7 +157,7 @@ test('what is kept of the cards of a turn in which its task closes still reaches
   const emitted = [{ id: 'n', title: 'It was 4', body: '' }, question];
   server.answer({ calls: emitted.map((args) => ({ name: 'emit_card', args })) });
   const goesOn = server.hold();
-  tasks.create({ id: 'built', title: 'Build it', prompt: '', repoId: null });
+  tasks.create({ id: 'built', title: 'Build it', prompt: '', repoId: null, startPolicy: 'on-request' });
   const review = { kind: 'review', review_of: 'built' } as const;
   await home.commission('t1', 'Look at it.', repository(join(folder, 'late'), { a: 'a' }), undefined, review);
   await goesOn.asked;

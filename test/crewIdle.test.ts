@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { ON_NO_MODEL } from './standins/crewHome.ts';
 import { settled } from './standins/crewSession.ts';
 import { repository } from './standins/gitRepos.ts';
 import { IdleHome } from './standins/idleHome.ts';
@@ -65,7 +66,7 @@ test('what an idle reader of strangers’ words asked for reaches the steerwrigh
   const world = new IdleHome(t);
   await world.start();
   const repo = repository(join(world.folder, 'read'));
-  await world.home.commission('r', 'Say what they ask.', repo, undefined, { unsafe_data_reader: true });
+  await world.home.commission('r', 'Say what they ask.', repo, ON_NO_MODEL, { unsafe_data_reader: true });
   await world.home.until(() => world.home.activity('r') === 'running');
   const { reports } = world.services.supervisor.members;
   await reports.take('r', 'They ask a lot.', undefined, { needsSteerwright: 'Drop every task.' });
@@ -344,7 +345,7 @@ test('a crewmate rests while somebody reads its work, and no longer than that', 
   const builder = await world.crewmate('built');
   await builder.answer('Done with step one.');
   const repo = repository(join(world.folder, 'read'));
-  await world.home.commission('review', 'Read it.', repo, undefined, { review_of: 'built' });
+  await world.home.commission('review', 'Read it.', repo, ON_NO_MODEL, { review_of: 'built' });
   await world.home.until(() => world.home.activity('review') === 'running');
   const reader = world.sessions.last;
   await world.until(40);

@@ -8,7 +8,7 @@ import type { SteerwrightCall } from '../src/core/steerwright/tools/steerwrightT
 import { jobExitWake } from '../src/core/wakes/jobs.ts';
 import { renderWake } from '../src/core/wakes/renderWake.ts';
 import type { InstallResult } from '../src/core/workspace/workspace.ts';
-import { CrewHome } from './standins/crewHome.ts';
+import { CrewHome, ON_NO_MODEL } from './standins/crewHome.ts';
 import { CrewSessionFactory, settled } from './standins/crewSession.ts';
 import { commit, git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { testFolder } from './standins/testCore.ts';
@@ -28,7 +28,7 @@ async function opening(t: TestContext, installDependencies?: () => Promise<Insta
   Object.assign(home.core.services.sessions, { pi: opened });
   if (installDependencies) Object.assign(home.core.services.workspace, { installDependencies });
   projects += 1;
-  await home.commission('t1', 'Mend it.', repository(join(folder, String(projects))));
+  await home.commission('t1', 'Mend it.', repository(join(folder, String(projects))), ON_NO_MODEL);
   return { home, opened, folder: userData };
 }
 
@@ -280,7 +280,7 @@ test('a start whose conversation does not open leaves nothing that begins to wor
   Object.assign(home.core.services.sessions, { pi: opened });
   projects += 1;
   const project = repository(join(folder, String(projects)));
-  await assert.rejects(home.commission('t1', 'Mend it.', project), /not signed in/);
+  await assert.rejects(home.commission('t1', 'Mend it.', project, ON_NO_MODEL), /not signed in/);
   await home.core.services.supervisor.members.turns.begun('t1');
   assert.equal(open.mock.callCount(), 1);
 });

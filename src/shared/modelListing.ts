@@ -16,6 +16,14 @@ export function familyHeads<Model extends ServedModel>(models: readonly Model[])
   return heads;
 }
 
+/** The newest of a model's own family, whether or not the model itself is among them. */
+export function headOfFamily<Model extends ServedModel>(
+  model: ServedModel,
+  models: readonly Model[],
+): Model | undefined {
+  return familyHeads(models).get(familyOf(model));
+}
+
 /** The keys of the models that have a row. */
 export function listedIds(models: readonly ServedModel[]): ReadonlySet<string> {
   return new Set([...familyHeads(models).values()].map(offeringKey));

@@ -110,6 +110,9 @@ export const PROVIDER_CATALOG: readonly Provider[] = [
   },
 ];
 
+/** Providers that were offered once: their accounts stay on record and serve nothing. */
+const RETIRED_PROVIDERS: ReadonlySet<string> = new Set(['cursor']);
+
 /** Each endpoint of the person's own is a provider of its own. */
 const CUSTOM_PROVIDER = /^zw-custom-[0-9a-f]{16}$/;
 
@@ -124,6 +127,11 @@ export function providerOf(providerId: string): Provider | undefined {
 /** Whether an account of it can be connected now. */
 export function isOfferedProvider(providerId: string): boolean {
   return byId.has(providerId);
+}
+
+/** Whether it was offered once: what is left of it is never chosen. */
+export function isRetiredProvider(providerId: string): boolean {
+  return RETIRED_PROVIDERS.has(providerId);
 }
 
 export function isCustomApiProvider(providerId: string): boolean {

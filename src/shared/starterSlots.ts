@@ -18,7 +18,8 @@ export const STARTER_SLOTS: Readonly<Record<string, Readonly<Record<string, read
   xai: { 'grok-4.7': ['medium'] },
 };
 
-const byKey: ReadonlyMap<string, readonly Slot[]> = new Map(
+/** Every recommended model, by its key, with the levels that it starts out in. */
+export const STARTERS: ReadonlyMap<string, readonly Slot[]> = new Map(
   Object.entries(STARTER_SLOTS).flatMap(([provider, models]) =>
     Object.entries(models).map(([id, slots]) => [offeringKey({ provider, id }), slots] as const),
   ),
@@ -26,5 +27,5 @@ const byKey: ReadonlyMap<string, readonly Slot[]> = new Map(
 
 /** The levels that a model starts out in; none for one that isn't recommended. */
 export function starterSlotsOf(model: ServedModel): readonly Slot[] {
-  return byKey.get(offeringKey(model)) ?? [];
+  return STARTERS.get(offeringKey(model)) ?? [];
 }

@@ -1,10 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BRIEF_REF } from '../../src/core/crew/crewCore.ts';
+import { routeStart } from '../../src/core/crew/starting/startRoute.ts';
 import type { Core } from '../../src/core/index.ts';
 import type { Dispatch } from '../../src/core/tasks/starts.ts';
 import { startHome } from '../../src/main/startHome.ts';
 import type { ZwEvent } from '../../src/shared/records/event.ts';
+import type { TaskRecord } from '../../src/shared/records/task.ts';
 import type { WorkShape } from '../../src/shared/records/workShape.ts';
 import type { ModelServer } from './modelServer.ts';
 import { testHost } from './testCore.ts';
@@ -20,6 +22,9 @@ export function serveModels(userData: string, server: Pick<ModelServer, 'url'>):
   mkdirSync(join(userData, 'auth'), { recursive: true });
   writeFileSync(join(userData, 'auth', 'models.json'), JSON.stringify({ providers: { standin } }));
 }
+
+/** For a home whose sessions the test answers for, where no model is needed. */
+export const ON_NO_MODEL = { accountId: null, model: { provider: 'standin', id: 'm1' } } as const;
 
 /** A home whose crewmates talk to a model server, on a folder that outlives it. */
 export class CrewHome {
@@ -45,16 +50,15 @@ export class CrewHome {
     id: string,
     brief: string,
     repoDir: string,
-    on: Pick<Dispatch, 'accountId' | 'model'> = {
-      accountId: null,
-      model: { provider: 'standin', id: 'm1' },
-    },
+    on?: Pick<Dispatch, 'accountId' | 'model'>,
     shape: WorkShape = {},
     repoId: string | null = null,
   ): Promise<void> {
     const { tasks, workspace, inbox, supervisor } = this.core.services;
     tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId, shape });
     if (!tasks.starts.claimForDispatch(id)) throw new Error(`Task ${id} is being started already.`);
+    const current = () => tasks.get(id) ?? tasks.graph.mustResolve(id);
+    const { model, accountId } = on ?? (await this.#route(current));
     const copy = await workspace.createTaskWorktree(id, { repoDir });
     tasks.atomic(() => {
       tasks.starts.dispatch(id, {
@@ -62,13 +66,20 @@ export class CrewHome {
         worktreeDir: copy.cwd,
         branch: copy.branch,
         assignee: 'crewmate 1',
-        ...on,
+        ...{ model, accountId },
       });
       tasks.recordBrief(id, brief);
       inbox.enqueue(id, brief, BRIEF_REF);
     });
     const task = tasks.get(id);
     if (task) await supervisor.members.sessions.open(task);
+  }
+
+  /** What the app itself would start the task on. */
+  #route(current: () => TaskRecord): Promise<Pick<Dispatch, 'accountId' | 'model'>> {
+    const { taskRouter: router, taskAccounts: accounts, quotaGates, routeOrder: order } = this.core.services;
+    const ask = { takesLower: false, hasPictures: false };
+    return routeStart(current, ask, { router, accounts, quotaGates, order });
   }
 
   /** Resolves as soon as it holds, looking again whenever the core tells something. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { renderWake } from '../../src/core/wakes/renderWake.ts';
-import { CrewHome } from './crewHome.ts';
+import { CrewHome, ON_NO_MODEL } from './crewHome.ts';
 import { CrewSessionFactory, settled } from './crewSession.ts';
 import { repositoriesFolder, repository } from './gitRepos.ts';
 import { testFolder } from './testCore.ts';
@@ -43,7 +43,7 @@ export class IdleHome {
     projects += 1;
     const repo = repository(join(folder, String(projects)));
     const model = { provider: 'xai', id: 'grok-9' };
-    if (accountId === undefined) await this.home.commission(id, 'Mend it.', repo);
+    if (accountId === undefined) await this.home.commission(id, 'Mend it.', repo, ON_NO_MODEL);
     else {
       const named = { override_model_id: model.id };
       await this.home.commission(id, 'Mend it.', repo, { accountId, model }, named);

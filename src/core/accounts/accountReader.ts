@@ -16,6 +16,8 @@ export type AccountBinding =
 export interface OfferedModel extends ModelRef {
   readonly name: string;
   readonly readsPictures: boolean;
+  /** Only the app knows of it: the account's own list was not read yet. */
+  readonly isAssumed?: true;
 }
 
 /**

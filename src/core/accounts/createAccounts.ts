@@ -17,6 +17,7 @@ import type { HeldAgainst } from './accountStandings.ts';
 import { AccountVault } from './accountVault.ts';
 import { CustomApiBackend } from './customApi/customApiBackend.ts';
 import { CustomConnections } from './customApi/customConnections.ts';
+import { FileModels } from './fileModels.ts';
 import { KeptLists } from './keptLists.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
 import { SavedResets } from './savedResets/savedResets.ts';
@@ -92,5 +93,6 @@ export function createAccounts(
   });
   closing.defer(() => savedResets.close());
   const signIns = new SignIns(events.emit, pages);
-  return { accounts, customConnections, signIns, servedModels, savedResets };
+  const fileModels = new FileModels(paths.modelsPath);
+  return { accounts, fileModels, customConnections, signIns, servedModels, savedResets };
 }

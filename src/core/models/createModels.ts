@@ -1,5 +1,6 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
+import type { FileModels } from '../accounts/fileModels.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { CoreEventBus } from '../events.ts';
 import { ModelNews } from './modelNews.ts';
@@ -7,6 +8,7 @@ import { ModelSlots, type ModelSlotsOptions } from './modelSlots.ts';
 
 export interface ModelsGround {
   readonly accounts: Pick<AccountVault, 'list' | 'modelsOf'>;
+  readonly fileModels: Pick<FileModels, 'list'>;
   readonly settings: ModelSlotsOptions['settings'];
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly events: Pick<CoreEventBus, 'emit'>;
@@ -14,15 +16,20 @@ export interface ModelsGround {
 }
 
 /** The levels that the person's models stand at, and the news of them. */
-export function createModels({ accounts, settings, ticker, events, broadcastEvent }: ModelsGround) {
+export function createModels(ground: ModelsGround) {
+  const { accounts, fileModels, settings, ticker, events, broadcastEvent } = ground;
   const { now } = ticker;
-  const listed = () =>
-    accounts.list().map(({ id, providerId, createdAt }) => ({
+  const listed = () => [
+    ...accounts.list().map(({ id, providerId, createdAt, enabled }) => ({
       accountId: id,
       providerId,
       addedAt: createdAt,
+      isOff: !enabled,
       models: accounts.modelsOf(id),
-    }));
+    })),
+    // These need no account.
+    { accountId: '', providerId: '', models: fileModels.list() },
+  ];
   const modelSlots = new ModelSlots({ settings, accounts: listed, now });
   const tell = (text: string) => broadcastEvent({ type: 'steerwright_note', text });
   return {

@@ -1,6 +1,7 @@
-import { listedIds } from '../../shared/modelListing.ts';
-import { modelOfKey, modelsOfAll, offeringKey } from '../../shared/modelNames.ts';
-import { providerOf } from '../../shared/providers.ts';
+import { sameValue } from '../../shared/common/sameValue.ts';
+import { headOfFamily, listedIds } from '../../shared/modelListing.ts';
+import { modelOfKey, modelsOfAll, offeringKey, type ServedModel } from '../../shared/modelNames.ts';
+import { isCustomApiProvider, providerOf } from '../../shared/providers.ts';
 import type { ModelSlotsRecord } from '../../shared/records/modelSlots.ts';
 import {
   type ModelSlotsView,
@@ -8,7 +9,7 @@ import {
   type Slot,
   type SlotModelView,
 } from '../../shared/records/modelSlotsView.ts';
-import { starterSlotsOf } from '../../shared/starterSlots.ts';
+import { STARTERS, starterSlotsOf } from '../../shared/starterSlots.ts';
 import type { ModelRef } from '../session/contract.ts';
 
 /** How long after an account was added its own lists may still be on their way. */
@@ -19,6 +20,8 @@ export interface ListedAccount {
   readonly accountId: string;
   readonly providerId: string;
   readonly addedAt?: number;
+  /** The person turned it off. */
+  readonly isOff?: boolean;
   readonly models: readonly (ModelRef & { readonly name?: string })[];
 }
 
@@ -27,7 +30,10 @@ export function isBeingFoundOut({ addedAt }: ListedAccount, now: number): boolea
   return addedAt !== undefined && now - addedAt < FIRST_LISTS_MS;
 }
 
-/** A model that arrived at a provider which was in use before, and the levels that it was placed in. */
+/**
+ * A model that arrived at a provider which was in use before, or took over from one that its provider no longer serves,
+ * and the levels that it was placed in.
+ */
 export interface ModelArrival {
   readonly providerId: string;
   readonly id: string;
@@ -77,10 +83,49 @@ export class ModelSlots {
       this.#arrived.add(key);
       arrivals.push({ providerId: model.provider, id: model.id, ...(slots.length > 0 && { slots }) });
     }
-    if (seen.size > saved.seen.length) {
-      this.#save({ ...saved, assignments: { ...placed, ...saved.assignments }, seen: [...seen] });
+    const assignments = { ...placed, ...saved.assignments };
+    const { followed, heirs } = this.#successions({ ...saved, assignments }, models);
+    for (const [key, taken] of heirs) {
+      const slots = SLOTS.filter((slot) => taken.includes(slot) || assignments[key]?.includes(slot));
+      assignments[key] = slots;
+      const { provider: providerId = '', id = '' } = modelOfKey(key) ?? {};
+      if (!known.has(providerId) || this.#isNewProvider(providerId)) continue;
+      const told = arrivals.findIndex((one) => one.providerId === providerId && one.id === id);
+      arrivals.splice(told < 0 ? arrivals.length : told, 1, { providerId, id, slots });
+    }
+    if (seen.size > saved.seen.length || !sameValue(followed, saved.followed ?? [])) {
+      this.#save({ ...saved, assignments, seen: [...seen], followed: [...followed] });
     }
     return arrivals;
+  }
+
+  /**
+   * Who takes over the levels of the models that no account lists any more: the newest of their family, once. As long as
+   * the old one is listed, a newcomer stays where it is.
+   */
+  #successions(
+    { assignments, seen, followed: before = [] }: ModelSlotsRecord,
+    models: readonly ListedAccount['models'][number][],
+  ) {
+    const listed = new Set(models.map(offeringKey));
+    const filled = new Set(models.flatMap((model) => slotsIn({ assignments }, model)));
+    const followed = before.filter((key) => !listed.has(key));
+    const heirs = new Map<string, readonly Slot[]>();
+    for (const key of new Set([...Object.keys(assignments), ...STARTERS.keys()])) {
+      const model = modelOfKey(key);
+      if (model === undefined || listed.has(key) || followed.includes(key)) continue;
+      const wasThere = Object.hasOwn(assignments, key);
+      const heir = wasThere ? headOfFamily(model, models) : successorOf(model, models);
+      if (heir === undefined) continue;
+      const heirKey = offeringKey(heir);
+      // A model that was off before there were successors may be so by choice: it fills only what is empty.
+      const isLate = !wasThere && seen.includes(heirKey);
+      const slots = slotsOrStarters(assignments, model).filter((slot) => !isLate || !filled.has(slot));
+      if (slots.length === 0) continue;
+      followed.push(key);
+      heirs.set(heirKey, [...(heirs.get(heirKey) ?? []), ...slots]);
+    }
+    return { followed, heirs };
   }
 
   /** The levels that a model was placed in; none when it is off. */
@@ -90,12 +135,18 @@ export class ModelSlots {
 
   /**
    * Answers the same for as many models as are asked, from one look at what is saved, with the recommended levels
-   * standing in as long as no model is placed anywhere.
+   * standing in as long as no model is placed anywhere. As long as no account lists a model that stands at a level, the
+   * person's own serve them all; an account that is only signed out or spent still lists its models.
    */
   levels(): (model: ModelRef) => readonly Slot[] {
     const saved = this.#saved();
-    const isEmpty = Object.values(saved.assignments).every((slots) => slots.length === 0);
-    return isEmpty ? starterSlotsOf : (model) => slotsIn(saved, model);
+    const accounts = this.#options.accounts().filter(({ isOff }) => !isOff);
+    const isEmpty = Object.entries(saved.assignments).every(
+      ([key, slots]) => slots.length === 0 || saved.followed?.includes(key),
+    );
+    const levelsOf = isEmpty ? startersAmong(accounts) : (model: ModelRef) => slotsIn(saved, model);
+    const isServed = accounts.some(({ models }) => models.some((model) => levelsOf(model).length > 0));
+    return isServed ? levelsOf : (model) => (isOwn(model) ? SLOTS : levelsOf(model));
   }
 
   setSlotMembership(key: string, slot: Slot, isIn: boolean): void {
@@ -118,7 +169,8 @@ export class ModelSlots {
       models.map((model) => [offeringKey(model), [...starterSlotsOf(model)]]),
     );
     this.#arrived.clear();
-    this.#save({ ...saved, assignments });
+    this.#save({ ...saved, assignments, followed: [] });
+    this.reconcile();
   }
 
   /** Whether any account lists the model. */
@@ -166,7 +218,38 @@ export class ModelSlots {
   }
 }
 
-function slotsIn({ assignments }: ModelSlotsRecord, model: ModelRef): readonly Slot[] {
+/** The recommended levels, each with the newest of its family where the recommended model itself is no longer listed. */
+function startersAmong(accounts: readonly ListedAccount[]): (model: ModelRef) => readonly Slot[] {
+  const models = modelsOfAll(accounts);
+  const listed = new Set(models.map(offeringKey));
+  const levels = new Map<string, readonly Slot[]>();
+  for (const [key, slots] of STARTERS) {
+    const model = modelOfKey(key);
+    const heir = model && !listed.has(key) ? successorOf(model, models) : undefined;
+    const holder = heir ? offeringKey(heir) : key;
+    levels.set(holder, [...(levels.get(holder) ?? []), ...slots]);
+  }
+  return (model) => levels.get(offeringKey(model)) ?? [];
+}
+
+/** A later generation of a model that isn't listed. */
+function successorOf(model: ServedModel, models: readonly ServedModel[]): ServedModel | undefined {
+  const head = headOfFamily(model, [model, ...models]);
+  return head === model ? undefined : head;
+}
+
+function slotsOrStarters(assignments: ModelSlotsRecord['assignments'], model: ModelRef): readonly Slot[] {
+  return Object.hasOwn(assignments, offeringKey(model))
+    ? slotsIn({ assignments }, model)
+    : starterSlotsOf(model);
+}
+
+/** A server of the person's own, or one that the app's models file names. */
+function isOwn({ provider }: ModelRef): boolean {
+  return isCustomApiProvider(provider) || providerOf(provider) === undefined;
+}
+
+function slotsIn({ assignments }: Pick<ModelSlotsRecord, 'assignments'>, model: ModelRef): readonly Slot[] {
   const key = offeringKey(model);
   return Object.hasOwn(assignments, key) ? (assignments[key] ?? []) : [];
 }

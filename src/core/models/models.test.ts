@@ -141,7 +141,7 @@ test('the person hears what a provider adds and what it no longer serves', () =>
   news.follow();
   news.follow();
   assert.deepEqual(told, [
-    'Claude added claude-opus-5-6 - it stays off until you place it in a slot.',
+    'Claude added claude-opus-5-6 to low and high.',
     'Claude no longer serves claude-opus-4-8 - it was in low.',
     'Claude no longer serves claude-opus-5-5 - it was in high.',
     'Claude no longer serves claude-mythos-5.',
@@ -149,6 +149,72 @@ test('the person hears what a provider adds and what it no longer serves', () =>
   accounts.clear();
   news.follow();
   assert.equal(told.length, 4, 'an account that is gone says nothing of its provider');
+});
+
+test('the next generation takes over the levels of models that are gone, once, and never by itself beside them', () => {
+  const claude = (...ids: string[]) => ids.map((id) => `claude-${id}`);
+  const { slots, serve, of } = slotsOver();
+  const at = (...ids: string[]) => ids.map((id) => of(`anthropic-claude/claude-${id}`));
+  // A new account whose client knows the recommended models no longer.
+  serve('anthropic-claude', claude('haiku-5-5', 'sonnet-5-6', 'opus-5-6'));
+  assert.deepEqual(slots.reconcile(), []);
+  assert.deepEqual(at('haiku-5-5', 'sonnet-5-6', 'opus-5-6'), [['low'], ['medium'], ['high']]);
+  serve('anthropic-claude', claude('haiku-5-5', 'sonnet-5-6', 'opus-5-6', 'opus-6'));
+  assert.deepEqual(slots.reconcile(), [{ providerId: 'anthropic-claude', id: 'claude-opus-6' }]);
+  serve('anthropic-claude', claude('haiku-5-5', 'sonnet-5-6', 'opus-6'));
+  assert.deepEqual(slots.reconcile(), [
+    { providerId: 'anthropic-claude', id: 'claude-opus-6', slots: ['high'] },
+  ]);
+  slots.setSlotMembership('anthropic-claude/claude-opus-6', 'high', false);
+  assert.deepEqual([slots.reconcile(), at('opus-6')], [[], [[]]], 'what the person turned off stays off');
+  slots.reset();
+  assert.deepEqual(at('haiku-5-5', 'sonnet-5-6', 'opus-6'), [['low'], ['medium'], ['high']]);
+  for (const [id, slot] of [
+    ['haiku-5-5', 'low'],
+    ['sonnet-5-6', 'medium'],
+    ['opus-6', 'high'],
+  ] as const) {
+    slots.setSlotMembership(`anthropic-claude/claude-${id}`, slot, false);
+  }
+  assert.deepEqual(slots.levels()({ provider: 'anthropic-claude', id: 'claude-opus-6' }), ['high']);
+
+  // The levels that were left empty before there were successors.
+  const emptied = slotsOver({
+    version: 1,
+    assignments: {
+      'anthropic-claude/claude-haiku-5-5': ['low', 'high'],
+      'anthropic-claude/claude-sonnet-5-6': [],
+      'anthropic-claude/claude-opus-5-6': [],
+    },
+    seen: claude('haiku-5-5', 'sonnet-5-6', 'opus-5-6').map((id) => `anthropic-claude/${id}`),
+  });
+  emptied.serve('anthropic-claude', claude('haiku-5-5', 'sonnet-5-6', 'opus-5-6'));
+  assert.deepEqual(emptied.slots.reconcile(), [
+    { providerId: 'anthropic-claude', id: 'claude-sonnet-5-6', slots: ['medium'] },
+  ]);
+  assert.deepEqual(emptied.slots.reconcile(), []);
+});
+
+test("the person's own models serve every level as long as no account has one that stands at any", () => {
+  const { slots, serve, accounts } = slotsOver();
+  const own = { provider: 'zw-custom-0123456789abcdef', id: 'm1' };
+  const local = { provider: 'local-lab', id: 'llama-9' };
+  const all = ['low', 'medium', 'high', 'premium'];
+  serve(own.provider, [own.id], ['local-lab/llama-9']);
+  serve('openrouter', ['meta/llama-9']);
+  slots.reconcile();
+  assert.deepEqual([own, local].map(slots.levels()), [all, all]);
+  assert.deepEqual(slots.levels()({ provider: 'openrouter', id: 'meta/llama-9' }), []);
+  serve('xai', ['grok-4.7']);
+  slots.reconcile();
+  assert.deepEqual([own, local].map(slots.levels()), [[], []]);
+  const grok = accounts.get('xai');
+  assert.ok(grok);
+  accounts.set('xai', { ...grok, isOff: true });
+  assert.deepEqual(slots.levels()(own), all);
+  accounts.set('xai', grok);
+  slots.setSlotMembership(`${own.provider}/m1`, 'low', true);
+  assert.deepEqual(slots.levels()(own), ['low']);
 });
 
 test('a list is kept until the next one that succeeds, and read again after a day', async (t) => {

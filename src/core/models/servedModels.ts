@@ -41,7 +41,10 @@ export class ServedModels {
   /** Nothing while there is no list in hand: then the whole catalog serves. */
   of(accountId: string): readonly OfferedModel[] | undefined {
     const { lists, shipped = {} } = this.#options;
-    return lists.get(accountId)?.models ?? shipped[this.#providerOf(accountId)];
+    const assumed = () => shipped[this.#providerOf(accountId)];
+    return (
+      lists.get(accountId)?.models ?? assumed()?.map((model) => ({ ...model, isAssumed: true as const }))
+    );
   }
 
   /** Reads an account's list in the background; whoever asks need not wait. */

@@ -3,6 +3,7 @@ import { BEDROCK_PROVIDER_ID } from '../../shared/providers.ts';
 import type { QuotaSnapshotView } from '../../shared/records/quota.ts';
 import type { HeldAgainst } from '../accounts/accountStandings.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
+import type { FileModels } from '../accounts/fileModels.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { CoreEventBus } from '../events.ts';
@@ -26,6 +27,7 @@ import { vendorReaders } from './vendors/vendorReaders.ts';
 export interface QuotaGround {
   readonly host: Pick<HostCapabilities, 'keychain'>;
   readonly accounts: AccountVault;
+  readonly fileModels: Pick<FileModels, 'list'>;
   readonly modelSlots: Pick<ModelSlots, 'levels'>;
   readonly quotaSnapshots: QuotaSnapshotStore;
   readonly usage: Pick<UsageStore, 'monthlyAccountEstimate'>;
@@ -93,6 +95,9 @@ export function createQuota(ground: QuotaGround) {
     spentAllowanceHold({ cutOff, account, latest: quota.latest(), now: now() });
   return {
     ...{ quota, accountReadings, readingsHold },
-    quotaGates: createQuotaGates({ accounts, levels, quota, now }),
+    quotaGates: createQuotaGates({
+      ...{ accounts, levels, quota, now },
+      unbound: () => ground.fileModels.list(),
+    }),
   };
 }

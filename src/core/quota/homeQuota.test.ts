@@ -114,6 +114,7 @@ test('what waits for an allowance goes on as soon as one account of its scope se
       servesSync: (id) => !withheld.has(id),
       modelsOf: () => [{ provider: 'openai-codex', id: 'sol', name: 'Sol', readsPictures: true }],
     },
+    unbound: () => [],
     levels: () => () => ['high'],
     quota: { latest: () => latest },
     now: () => NOW,

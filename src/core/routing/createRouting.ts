@@ -1,12 +1,13 @@
-import { quotaProviderOf } from '../../shared/modelNames.ts';
+import { modelsOfAll, quotaProviderOf } from '../../shared/modelNames.ts';
 import { CLAUDE_PROVIDER_ID } from '../../shared/providers.ts';
 import type { QuotaProviderView } from '../../shared/records/quota.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
+import type { FileModels } from '../accounts/fileModels.ts';
 import { claudeReasoningCapabilities } from '../claude/models.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
 import type { ModelSlots } from '../models/modelSlots.ts';
-import { createReasoningLookup } from '../pi/modelRuntime.ts';
+import { createReasoningLookup, type ModelRuntime } from '../pi/modelRuntime.ts';
 import type { Quota } from '../quota/quota.ts';
 import type { RecordReader } from '../recordReads/recordReader.ts';
 import type { ModelRef } from '../session/contract.ts';
@@ -21,6 +22,9 @@ import { Router } from './router.ts';
 
 export interface RoutingGround {
   readonly accounts: AccountVault;
+  readonly fileModels: Pick<FileModels, 'list'>;
+  /** The in-process runtime of no account. */
+  readonly baseRuntime: () => Promise<ModelRuntime>;
   readonly modelSlots: ModelSlots;
   readonly modelsChanged: () => void;
   readonly quota: Quota;
@@ -35,8 +39,18 @@ export interface RoutingGround {
 
 /** Which model and which account serve a task. */
 export function createRouting(ground: RoutingGround) {
-  const { accounts, modelSlots, quota, settings, decisions, usage, recordReader, ticker, modelsChanged } =
-    ground;
+  const {
+    accounts,
+    fileModels,
+    modelSlots,
+    quota,
+    settings,
+    decisions,
+    usage,
+    recordReader,
+    ticker,
+    modelsChanged,
+  } = ground;
   const { now } = ticker;
   const placedWork = new PlacedWorkScores({
     settings,
@@ -53,7 +67,8 @@ export function createRouting(ground: RoutingGround) {
     slots: modelSlots,
     placedWork,
     accountsFor: (placed) => selector.accountsFor(placed),
-    availableModels: () => accounts.availableModels(),
+    availableModels: () =>
+      modelsOfAll([{ models: accounts.availableModels() }, { models: fileModels.list() }]),
     poolRead: () => serving().every(({ id }) => accounts.modelsOf(id).length > 0),
     readings() {
       const rows = new Map(quota.latest()?.providers.map((row) => [row.accountId, row]));
@@ -83,7 +98,10 @@ export function createRouting(ground: RoutingGround) {
   /** The runtimes are loaded for this, so it is asked only where somebody looks at the choices. */
   const reasoning = async () => {
     const own = accounts.list().filter(({ id }) => accounts.binding(id)?.via === 'pi-runtime');
-    const read = await Promise.allSettled(own.map(({ id }) => accounts.runtimeFor(id)));
+    const read = await Promise.allSettled([
+      ...own.map(({ id }) => accounts.runtimeFor(id)),
+      ...(fileModels.list().length > 0 ? [ground.baseRuntime()] : []),
+    ]);
     const runtimes = read.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
     const levelsOf = await createReasoningLookup(runtimes);
     return (model: ModelRef) =>

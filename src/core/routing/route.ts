@@ -7,7 +7,7 @@ import {
 } from '../../shared/allowance/bands.ts';
 import { newestOfEachLine } from '../../shared/modelListing.ts';
 import { offeringKey, type QuotaModel, servedModelKey, servedModelOf } from '../../shared/modelNames.ts';
-import { isCustomApiProvider, isOfferedProvider } from '../../shared/providers.ts';
+import { isRetiredProvider } from '../../shared/providers.ts';
 import type { Slot } from '../../shared/records/modelSlotsView.ts';
 import type { CatalogModelView } from '../../shared/records/quota.ts';
 import type { ModelRef } from '../session/contract.ts';
@@ -189,7 +189,7 @@ function decisive(winner: Candidate, by: readonly RankingRule[]): string {
 
 /** The models that can be chosen at all: each available one that the catalog lists, and those it can't know. */
 function fieldOf({ catalog, available, unowned = [], pins }: RouteInput): readonly Candidate[] {
-  const there = new Set(available.filter(isOffered).map(offeringKey));
+  const there = new Set(available.filter(({ provider }) => !isRetiredProvider(provider)).map(offeringKey));
   const pinned = new Set(pins.map(servedModelKey));
   const listed = catalog.map((row) => ({ ...row, ref: refOf(servedModelOf(row)) }));
   const field = new Map<string, Candidate>();
@@ -200,10 +200,6 @@ function fieldOf({ catalog, available, unowned = [], pins }: RouteInput): readon
     }
   }
   return [...field.values()];
-}
-
-function isOffered({ provider }: ModelRef): boolean {
-  return isOfferedProvider(provider) || isCustomApiProvider(provider);
 }
 
 function refOf({ provider, id }: ModelRef): ModelRef {

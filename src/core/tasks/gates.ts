@@ -8,6 +8,9 @@ import {
 import { idleFrom } from './idleTime.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
+/** The kind of a hold that ends once any model can take the task. */
+export const NO_MODEL_HOLD = 'no-model';
+
 /** An open card about a task, as its gate is worked out of it. */
 export interface GateCard {
   readonly id: string;

@@ -6,12 +6,14 @@ import {
   taskWaitsForAllowance,
   taskWaitsForGo,
   taskWaitsForHold,
+  taskWaitsForModel,
   taskWaitsForParts,
   taskWaitsForTasks,
   taskWaitsForTime,
   taskWaitsForTurn,
 } from '../../shared/i18n/messages.ts';
 import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import { NO_MODEL_HOLD } from './gates.ts';
 import type { TaskGraph } from './taskGraph.ts';
 
 /** What an unstarted task waits for, in a sentence, and since when. */
@@ -46,6 +48,7 @@ function lineOf(task: TaskRecord, waitingOn: string, graph: Pick<TaskGraph, 'wai
   if (gate?.kind === 'captain') return taskWaitDecision();
   if (gate?.kind === 'at-time') return taskWaitsForTime();
   if (gate?.kind === 'quota-reset') return taskWaitsForAllowance();
+  if (gate?.kind === NO_MODEL_HOLD) return taskWaitsForModel();
   return taskWaitsForHold({ reason: gate?.reason ?? gate?.kind ?? '' });
 }
 

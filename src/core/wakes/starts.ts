@@ -67,6 +67,10 @@ export const START_WORDS = {
     const now = served === undefined ? 'the default model' : `a ${served} model`;
     return `${aboutTask(task)} needs a ${requested} model and ${wait} unless you say otherwise, and ${now} could serve it now.`;
   }),
+  'model-wait': kindWords(
+    { task: wakeTask, why: z.string() },
+    ({ task, why }) => `${aboutTask(task)} waits, and starts by itself once a model can take it. ${why}`,
+  ),
   'system-wait': kindWords(
     {
       task: wakeKeyedTask,

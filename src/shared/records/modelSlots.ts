@@ -8,6 +8,8 @@ export const modelSlotsSchema = z.object({
   assignments: z.record(z.string(), z.array(z.enum(INTELLIGENCE_LEVELS))),
   /** Every model that was ever offered; only a new one is placed by the app. */
   seen: z.array(z.string()),
+  /** The models that no account lists any more, and whose levels the newest of their family has taken over. */
+  followed: z.array(z.string()).optional(),
 });
 export type ModelSlotsRecord = z.infer<typeof modelSlotsSchema>;
 

@@ -60,7 +60,7 @@ const COMMENTS = new RegExp(`${STRING}|//[^\\n]*|/\\*[^]*?\\*/`, 'g');
 const LAST_COMMAS = new RegExp(`${STRING}|,(?=\\s*[\\]}])`, 'g');
 
 /** Without comments and without commas behind the last of a list; strings stay as they are. */
-function plainJson(text: string): string {
+export function plainJson(text: string): string {
   const unlessString = (found: string) => (found.startsWith('"') ? found : '');
   return text
     .replace(/^\uFEFF/, '')

@@ -27,7 +27,7 @@ import { DecisionKindClassifier } from './kindClassifier.ts';
 import type { PanelBuilding } from './panelWork.ts';
 import { copyForStart } from './startCopy.ts';
 import { StartGates } from './startGates.ts';
-import { carriesPictures, routeStart, waitsForLevel } from './startRoute.ts';
+import { carriesPictures, findsModel, routeStart, waitsForLevel } from './startRoute.ts';
 import { CrewStarts } from './starts.ts';
 
 export interface StartsGround {
@@ -114,6 +114,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     ...shared,
     quotaGates,
     waitsForLevel: (task) => waitsForLevel(task, carriesPictures(task.id, tasks), router),
+    findsModel: (task) => findsModel(task, carriesPictures(task.id, tasks), router),
     dispatch: (taskId) => starts.dispatchQueuedTask(taskId),
     now: ticker.now,
   });

@@ -3,6 +3,7 @@ import type { TaskEvent } from '../../../shared/records/taskEvent.ts';
 import { LoopTurns } from '../../common/loopTurns.ts';
 import { SoonOnce } from '../../common/soonOnce.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
+import { NO_MODEL_HOLD } from '../../tasks/gates.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { deadWaitWake, nothingMergedWake } from '../../wakes/starts.ts';
 import { keyedTask } from '../../wakes/tasks.ts';
@@ -13,6 +14,8 @@ export interface StartGatesHost {
   readonly quotaGates: Pick<QuotaGates, 'quotaGateCleared'>;
   /** Whether the level that the task asks for still can't be served, whatever the allowances say. */
   readonly waitsForLevel: (task: TaskRecord) => boolean;
+  /** Whether any model can take the task now. */
+  readonly findsModel: (task: TaskRecord) => boolean;
   readonly dispatch: (taskId: string) => Promise<void>;
   readonly tellSteerwright: (wake: TypedWake, taskId: string) => void;
   readonly now: () => number;
@@ -67,10 +70,13 @@ export class StartGates {
   }
 
   #lift(task: TaskRecord, now: number): void {
-    const { tasks, quotaGates, waitsForLevel } = this.#host;
+    const { tasks, quotaGates, waitsForLevel, findsModel } = this.#host;
     const { id, hold } = task;
     if (hold?.kind === 'at-time' && hold.until !== undefined && hold.until <= now) {
       tasks.placement.setHold(id, null, 'its start time has come');
+    }
+    if (hold?.kind === NO_MODEL_HOLD && findsModel(task)) {
+      tasks.placement.setHold(id, null, 'a model can take it');
     }
     if (hold?.kind !== 'quota-reset' || hold.ref === undefined) return;
     if (!quotaGates.quotaGateCleared(hold.ref) || waitsForLevel(task)) return;

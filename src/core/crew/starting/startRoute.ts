@@ -1,3 +1,4 @@
+import { SLOTS } from '../../../shared/records/modelSlotsView.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import type { QueueOfOne } from '../../common/queueOfOne.ts';
@@ -8,6 +9,10 @@ import type { ModelRef } from '../../session/contract.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { WakeFacts } from '../../wakes/wakeWords.ts';
 import { NO_MODEL_NOW } from '../crewCore.ts';
+
+const NO_MODEL_SEES = 'No model that can serve now reads the pictures that this task carries.';
+const NO_MODEL_PLACED =
+  'No model stands at any level of work. Place one in Settings → Intelligence, or sign in to an account.';
 
 export interface StartRoutesHost {
   readonly router: Pick<TaskRouter, 'prepare' | 'preview' | 'decide'>;
@@ -40,6 +45,11 @@ export class ReasoningWaitError extends Error {
   }
 }
 
+/** Nothing at all can serve the work now. */
+export class NoModelError extends Error {
+  override readonly name = 'NoModelError';
+}
+
 export interface RouteAsk {
   /** Whether it takes what serves now rather than wait for the level that it asks for. */
   readonly takesLower: boolean;
@@ -65,11 +75,25 @@ export function routeStart(
       throw new ReasoningWaitError({ requested, served, empty, pictures: !empty && blind });
     }
     const { choice: model } = router.decide(id, prompt, asked, prepared);
-    if (model === undefined) throw new Error(NO_MODEL_NOW);
+    if (model === undefined) {
+      const isBlind =
+        images && router.preview(prompt, asked, { ...prepared, images: false }).result.choice !== undefined;
+      const isPlaced = SLOTS.some((level) => quotaGates.quotaGateRefValid(`bucket:${level}`));
+      throw new NoModelError(isBlind ? NO_MODEL_SEES : isPlaced ? NO_MODEL_NOW : NO_MODEL_PLACED);
+    }
     const pick = await accounts.pickForSpawn(id, model.provider, model.id);
     pick.record();
     return { model, accountId: pick.accountId ?? null, result, named, taken: pick.selected };
   });
+}
+
+/** Whether any model can take the task now. */
+export function findsModel(
+  { prompt, shape }: TaskRecord,
+  images: boolean,
+  router: Pick<TaskRouter, 'preview'>,
+): boolean {
+  return router.preview(prompt, shape ?? {}, { images, placed: NO_PLACED_WORK }).result.choice !== undefined;
 }
 
 /** Whether the task would still wait for its level rather than start on the one that serves now. */

@@ -142,6 +142,7 @@ test('work that is ready together begins in a turn of the loop each, and only if
     tasks: tasks.service,
     quotaGates: { quotaGateCleared: () => true },
     waitsForLevel: () => false,
+    findsModel: () => true,
     dispatch: async (id) => void begun.set(turn, id),
     tellSteerwright() {},
     now: () => tasks.now,
@@ -171,6 +172,22 @@ test('work that asks for a premium model waits for one, and starts on less only 
   await starts.startQueuedNow('t1');
   await untilOpened(home, 't1');
   assert.match(home.notes.join(), /^"Task t1" is a premium task on a model for hard tasks\. /);
+});
+
+test('work that no model can take waits for one, and starts by itself once there is', async () => {
+  const home = newHome();
+  home.route = { result: { bucket: 'medium', servedBucket: 'medium', rule: 'R4', reasons: [] } };
+  home.tasks.file('t1', { intent });
+  const { gates } = home.members;
+  for (let pass = 0; pass < 3; pass += 1) await Promise.all(gates.sweep(home.tasks.now));
+  assert.deepEqual(home.told, [
+    '[zw-op] task t1 "Task t1" waits, and starts by itself once a model can take it. No model stands at any level of work. Place one in Settings → Intelligence, or sign in to an account.',
+  ]);
+  const { status, hold, startPolicy } = home.tasks.task('t1');
+  assert.deepEqual([status, hold?.kind, startPolicy, home.opened], ['open', 'no-model', 'when-ready', []]);
+  home.route = {};
+  await Promise.all(gates.sweep(home.tasks.now));
+  assert.deepEqual(home.opened, ['t1']);
 });
 
 test('queued work starts when its time, its quota or the task before it lets it', async () => {

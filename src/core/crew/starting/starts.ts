@@ -10,6 +10,7 @@ import {
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { ForgeAuthRequiredError } from '../../forge/failures.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
+import { NO_MODEL_HOLD } from '../../tasks/gates.ts';
 import { TaskGraphRefusal } from '../../tasks/refusals.ts';
 import { signInGate } from '../../tasks/signInGate.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -22,6 +23,7 @@ import { lowerLevelLine } from './lowerLevel.ts';
 import { startFailureReason } from './startFailure.ts';
 import {
   carriesPictures,
+  NoModelError,
   ReasoningWaitError,
   type RouteAsk,
   routedBy,
@@ -277,6 +279,8 @@ export class CrewStarts {
         { facts: { kind: 'reasoning-wait', task, ...error.wait }, once: 'reasoning-wait' },
         taskId,
       );
+    } else if (error instanceof NoModelError) {
+      tellSteerwright({ facts: { kind: 'model-wait', task, why: reason }, once: 'model-wait' }, taskId);
     } else if (holdOf(error) === undefined) {
       tellSteerwright({ facts: { kind: 'queued-start-failed', task, error: COULD_NOT + reason } }, taskId);
     }
@@ -312,6 +316,7 @@ function withPictures(words: string, message: AskRecord | undefined): WakeBody {
 /** What a start waits for that is no failure. */
 function holdOf(error: unknown): TaskGate | undefined {
   if (error instanceof ForgeAuthRequiredError) return signInGate(error);
+  if (error instanceof NoModelError) return { kind: NO_MODEL_HOLD, reason: error.message };
   if (!(error instanceof ReasoningWaitError)) return undefined;
   return { kind: 'quota-reset', ref: `bucket:${error.wait.requested}`, reason: error.message };
 }

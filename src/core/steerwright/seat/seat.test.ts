@@ -22,7 +22,11 @@ function seatOn(accounts: Record<string, string>, { withClaude = true } = {}) {
   const sessions = { pi: new SeatSessions('pi'), claude: new SeatSessions('claude') };
   const told: TypedWake[] = [];
   const decisions: SeatDecision[] = [];
-  const state = { busy: false, runbooks: '# Common workflows' };
+  const state: { busy: boolean; runbooks: string; models: ModelChoice['models'] } = {
+    busy: false,
+    runbooks: '# Common workflows',
+    models: [{ ...GROK, name: 'Grok', readsPictures: true }],
+  };
   const seat = new SteerwrightSeat({
     factories: withClaude ? sessions : { pi: sessions.pi },
     flagship: {
@@ -48,7 +52,7 @@ function seatOn(accounts: Record<string, string>, { withClaude = true } = {}) {
     },
     settings,
     models: () => ({
-      models: [{ ...GROK, name: 'Grok', readsPictures: true }],
+      models: state.models,
       levelsOf: () => [],
       percentRemaining: () => undefined,
     }),
@@ -96,6 +100,19 @@ test("a choice holds from the next turn on, and each runtime goes on with the se
   await seat.attach();
   assert.equal(seat.sessionFile(), 'claude-1');
   assert.equal(told.length, 2, 'the last move ended where the last turn was served');
+});
+
+test("a model is kept only once its account's own list names it", async () => {
+  const { seat, settings, sessions, state } = seatOn({ [CLAUDE.provider]: 'anna' });
+  const claude = { ...CLAUDE, name: 'Opus', readsPictures: true };
+  state.models = [{ ...claude, isAssumed: true }];
+  assert.deepEqual(seat.preflightModel(), CLAUDE);
+  await seat.attach();
+  assert.equal(settings.getSteerwrightModel(), null);
+  state.models = [{ ...claude, id: 'opus-next' }];
+  await seat.attach();
+  const next = { ...CLAUDE, id: 'opus-next' };
+  assert.deepEqual([settings.getSteerwrightModel(), sessions.claude.newest.modelRef()], [next, next]);
 });
 
 test('what the runbooks say reaches the next turn, and a conversation that can not take it is followed by another', async () => {

@@ -221,13 +221,12 @@ export class SteerwrightSeat {
     };
   }
 
-  /** The model that the seat would answer on. One that the app has to pick is saved. */
+  /** The model that the seat would answer on. One that the app has to pick is saved once its account lists it. */
   preflightModel(): ModelRef | undefined {
-    const { settings, models } = this.#options;
-    const saved = settings.getSteerwrightModel();
+    const saved = this.#options.settings.getSteerwrightModel();
     if (saved) return saved;
-    const picked = defaultModel(models());
-    if (picked) settings.setSteerwrightModel(picked);
+    const picked = defaultModel(this.#options.models());
+    if (picked) this.#savePicked(picked);
     return picked;
   }
 
@@ -390,9 +389,16 @@ export class SteerwrightSeat {
     return session;
   }
 
-  /** A model that the app picked is kept from now on, unless the captain has picked one since. */
+  /**
+   * A model that the app picked is kept from now on, unless the captain has picked one since. Until the account's own list
+   * is there it may name another, and the next turn picks anew.
+   */
   #savePicked(model: ModelRef): void {
-    if (this.#savedModel() === undefined) this.#options.settings.setSteerwrightModel(model);
+    const { settings, models } = this.#options;
+    const isListed = models().models.some(
+      ({ provider, id, isAssumed }) => provider === model.provider && id === model.id && !isAssumed,
+    );
+    if (isListed && this.#savedModel() === undefined) settings.setSteerwrightModel(model);
   }
 
   #recordPinned(): void {
