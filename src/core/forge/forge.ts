@@ -105,6 +105,8 @@ export interface PullComment extends ForgeComment {
   readonly standing: AuthorStanding;
   readonly path?: string;
   readonly state?: string;
+  /** The review that a comment on a line came with. */
+  readonly reviewId?: number;
 }
 
 export interface NewChange {

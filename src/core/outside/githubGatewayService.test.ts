@@ -69,6 +69,11 @@ test('a write to the own project is sent, and any other waits for the captain', 
   const answer = JSON.parse(await gateway.writeForCrew('own', COMMENT));
   assert.deepEqual([answer.status, answer.ok, tasks.task('own').delivery?.sentComments], [201, true, [77]]);
   assert.equal(sent().length, 1);
+  github.meet(/reviews/, () => ({ status: 200, body: { id: 76 } }));
+  const review = { method: 'POST', path: '/repos/acme/web/pulls/1/reviews', body: '{"event":"COMMENT"}' };
+  await gateway.writeForCrew('own', review);
+  assert.deepEqual(tasks.task('own').delivery?.sentComments, [77, 76]);
+  assert.equal(sent().length, 1);
 
   file('none', {}, null);
   file('effect', { side_effect: true });
@@ -101,7 +106,7 @@ test('a write to the own project is sent, and any other waits for the captain', 
   const clicked = await gateway.sendAsk('own', ask?.id ?? '');
   assert.deepEqual([clicked.ok, clicked.outcome.kind], [true, 'answered']);
   assert.equal(fencedSpans(clicked.answer ?? '')[0]?.label, 'github-data');
-  assert.deepEqual(tasks.task('own').delivery?.sentComments, [77, 78]);
+  assert.deepEqual(tasks.task('own').delivery?.sentComments, [77, 76, 78]);
   assert.equal((await gateway.sendAsk('own', ask?.id ?? '')).outcome.kind, 'refused');
   assert.equal(sent().length, 1);
 });

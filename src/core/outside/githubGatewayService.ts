@@ -64,6 +64,8 @@ const OUTSIDE_ACTION =
 const MAY_HAVE_HAPPENED =
   'It may have taken effect all the same: read the place before you go on, and never send it again on a guess.';
 const COMMENTS = /\/(?:comments|notes|replies)\/?(?:\?|$)/;
+/** A review that is made or submitted, which GitHub answers with 200. */
+const REVIEWS = /\/pulls\/\d+\/reviews(?:\/\d+\/events)?\/?(?:\?|$)/;
 const createdSchema = z.object({ id: z.union([z.string(), z.number()]) });
 /** How much of the answer to a kept write is told: the host has the whole. */
 const TOLD_CHARACTERS = 10_000;
@@ -271,7 +273,8 @@ export class GithubGatewayService {
 
   /** The task's own comments are never read back to it as somebody else's. */
   #keepComment(taskId: string, { method, path }: ApiRoute, { status, body }: ApiAnswer): void {
-    if (method !== 'POST' || status !== 201 || !COMMENTS.test(path)) return;
+    const isOwnWords = status === 201 ? COMMENTS.test(path) : status === 200 && REVIEWS.test(path);
+    if (method !== 'POST' || !isOwnWords) return;
     const created = createdSchema.safeParse(jsonIn(body)).data;
     const { tasks } = this.#host;
     const sent = tasks.get(taskId)?.delivery?.sentComments ?? [];

@@ -41,6 +41,9 @@ const METHODS: Readonly<Record<string, MergeMethod>> = {
   squash: 'squash',
   merge_commit: 'merge',
   rebase_merge: 'rebase',
+  squash_fast_forward: 'squash',
+  rebase_fast_forward: 'rebase',
+  fast_forward: 'rebase',
 };
 
 const P = '/repositories/{workspace}/{slug}';

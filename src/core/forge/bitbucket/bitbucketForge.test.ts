@@ -40,7 +40,7 @@ test('the branch is read right before a merge, whose answer tells which version 
   await assert.rejects(forge.putIn(change, head, 'squash'), { failure: 'transient', beforeSend: true });
   const refusal = new Error('taken back');
   const lastCheck = () => {
-    assert.equal(asked().length, before + 2);
+    assert.equal(asked().length, before + 3);
     throw refusal;
   };
   await assert.rejects(forge.putIn(change, head, 'squash', lastCheck), refusal);
@@ -64,6 +64,15 @@ test('the branch is read right before a merge, whose answer tells which version 
     close_source_branch: false,
   });
   assert.equal(git(web.dir, 'log', '-1', '--format=%B', 'main').trim(), 'Say hello\n\nIt greets.');
+});
+
+test('a project that takes nothing but fast-forwards is merged into as well', async (t) => {
+  const { web, forge } = await world(t);
+  web.strategies = ['fast_forward', 'squash_fast_forward'];
+  assert.deepEqual(await forge.mergeWays(), { squash: true, rebase: true, merge: false });
+  const head = web.push('zw/task-1', { 'page.html': 'hello' });
+  const change = await forge.openChange(CHANGE);
+  assert.deepEqual(await forge.putIn(change, head, 'squash'), { sha: web.tip('main'), mergedHead: head });
 });
 
 test("a merge that Bitbucket makes later is asked about, and its refusal isn't missed", async (t) => {

@@ -35,7 +35,7 @@ import { afterWriting, beforeWriting } from '../writeOutcome.ts';
 import { bitbucketApi } from './bitbucketApi.ts';
 import { BitbucketClient, PAGE_LENGTH } from './bitbucketClient.ts';
 import { bitbucketContributions } from './bitbucketContributions.ts';
-import { BitbucketMerges, branchHead, STRATEGIES } from './bitbucketMerge.ts';
+import { BitbucketMerges, branchHead } from './bitbucketMerge.ts';
 import { BitbucketProjects } from './bitbucketProjects.ts';
 import {
   type BitbucketPull,
@@ -56,7 +56,6 @@ const projectSchema = z.object({
   /** A project without a commit has none. */
   mainbranch: z.object({ name: z.string() }).nullish(),
 });
-const strategiesSchema = z.object({ merge_strategies: z.array(z.string()) });
 const changedFileSchema = z.object({
   old: z.object({ path: z.string() }).nullish(),
   new: z.object({ path: z.string() }).nullish(),
@@ -205,11 +204,7 @@ export class BitbucketForge implements Forge {
   }
 
   async mergeWays(): Promise<MergeWays> {
-    const branch = encodeURIComponent(await this.defaultBranch());
-    const path = `${this.#path}/refs/branches/${branch}?fields=merge_strategies`;
-    const { merge_strategies: allowed } = await this.#client.read({ path }, strategiesSchema);
-    const allows = (way: MergeWay) => allowed.includes(STRATEGIES[way]);
-    return { squash: allows('squash'), rebase: allows('rebase'), merge: allows('merge') };
+    return this.#merges.ways(await this.defaultBranch());
   }
 
   async inHostQueue(number: number): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { MergeWay } from '../../../shared/forge/forgeKinds.ts';
+import type { MergeWay, MergeWays } from '../../../shared/forge/forgeKinds.ts';
 import { ForgeBaseMoved, type ForgeError, ForgeMergeUnconfirmed } from '../failures.ts';
 import type { PutInResult } from '../forge.ts';
 import { type ForgeAnswer, jsonOf } from '../forgeClient.ts';
@@ -8,12 +8,14 @@ import { beforeSending } from '../writeOutcome.ts';
 import type { BitbucketClient } from './bitbucketClient.ts';
 import { type BitbucketPull, pathOf, pullSchema } from './bitbucketRecords.ts';
 
-/** How Bitbucket calls each way to merge. */
-export const STRATEGIES: Readonly<Record<MergeWay, string>> = {
-  squash: 'squash',
-  rebase: 'rebase_merge',
-  merge: 'merge_commit',
+/** What Bitbucket has for each way to merge. A project can allow none but those that leave no commit of the merge. */
+const STRATEGIES: Readonly<Record<MergeWay, readonly [string, ...string[]]>> = {
+  squash: ['squash', 'squash_fast_forward'],
+  rebase: ['rebase_merge', 'rebase_fast_forward', 'fast_forward'],
+  merge: ['merge_commit'],
 };
+
+const strategiesSchema = z.object({ merge_strategies: z.array(z.string()) });
 
 const branchSchema = z.object({ target: z.object({ hash: z.string() }) });
 const taskSchema = z.object({
@@ -44,12 +46,15 @@ export class BitbucketMerges {
   async merge(order: MergeOrder): Promise<PutInResult> {
     const { change, way, lastCheck } = order;
     const label = `#${change.number}`;
+    const allowed = await beforeSending(this.#allowedInto(change.base));
+    // Where it allows none, Bitbucket says so itself.
+    const strategy = STRATEGIES[way].find((one) => allowed.includes(one)) ?? STRATEGIES[way][0];
     const home = change.headRepo === undefined ? this.#project : pathOf(change.headRepo);
     requireHead(order, label, await beforeSending(branchHead(this.#client, home, change.branch)));
     const body = {
       type: 'pullrequest',
       message: mergeMessage(change),
-      merge_strategy: STRATEGIES[way],
+      merge_strategy: strategy,
       close_source_branch: false,
     };
     const request = { method: 'POST', path: `${this.#pullPath(change.number)}/merge`, body };
@@ -60,6 +65,18 @@ export class BitbucketMerges {
     return answer.status === TAKEN
       ? this.#taken(order, answer)
       : this.#merged(order, pullSchema.safeParse(jsonOf(answer)).data);
+  }
+
+  /** The ways in which the branch takes changes. */
+  async ways(branch: string): Promise<MergeWays> {
+    const allowed = await this.#allowedInto(branch);
+    const allows = (way: MergeWay) => STRATEGIES[way].some((strategy) => allowed.includes(strategy));
+    return { squash: allows('squash'), rebase: allows('rebase'), merge: allows('merge') };
+  }
+
+  async #allowedInto(branch: string): Promise<readonly string[]> {
+    const path = `${this.#project}/refs/branches/${encodeURIComponent(branch)}?fields=merge_strategies`;
+    return (await this.#client.read({ path }, strategiesSchema)).merge_strategies;
   }
 
   /** Whether Bitbucket refused a merge that it had taken. */

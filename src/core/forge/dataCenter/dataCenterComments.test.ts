@@ -20,18 +20,25 @@ test('what was said on a pull request is told once, with what each author may do
       added(by(2, 'bob', 'why?', [answer]), { commentAnchor: { path: 'a.ts' } }),
       { action: 'OPENED' },
       added(by(1, 'eve', 'mark: hello')),
+      added(by(4, 'love', 'me too')),
     ],
-    'repos/web/permissions/users': [{ user: { name: 'bob' }, permission: 'REPO_WRITE' }],
-    'permissions/users': [{ user: { name: 'ada' }, permission: 'PROJECT_ADMIN' }],
   };
+  /** Who may write, also through a group; a filter finds parts of names as well. */
+  const writers = ['bob', 'ada', 'ada-lovelace'];
   const client = new DataCenterClient({
     ...{ place: 'bits.acme.test', host: 'bits.acme.test', apiBase: 'https://bits.acme.test' },
     token: async () => 'key',
     onSignInRejected: () => assert.fail('the sign-in serves'),
     fetch: async (address) => {
       const { pathname, searchParams } = new URL(String(address));
-      // Only who administers a project is told who may do what there.
-      if (searchParams.get('filter') === 'eve') return Response.json({}, { status: 401 });
+      if (pathname === '/rest/api/latest/projects/SHOP/repos/web') return Response.json({ id: 7 });
+      if (pathname === '/rest/api/latest/users') {
+        const [filter = '', ...asked] = [...searchParams].map(([, value]) => value);
+        assert.deepEqual(asked.slice(0, 2), ['REPO_WRITE', '7']);
+        if (filter === 'eve') return Response.json({}, { status: 401 });
+        const found = writers.filter((name) => name.includes(filter)).map((name) => ({ name }));
+        return Response.json({ values: found, isLastPage: true });
+      }
       const values = answers[pathname.replace('/rest/api/latest/projects/SHOP/', '')] ?? [];
       return Response.json({ values, isLastPage: true });
     },
@@ -42,7 +49,8 @@ test('what was said on a pull request is told once, with what each author may do
     [
       [1, 'comment', 'eve', 'unknown'],
       [2, 'review-comment', 'bob', 'write'],
-      [3, 'review-comment', 'ada', 'admin'],
+      [3, 'review-comment', 'ada', 'write'],
+      [4, 'comment', 'love', 'read'],
     ],
   );
   assert.deepEqual(await readOwnComments(client, PROJECT, 1, 'Ada', 'mark:'), [

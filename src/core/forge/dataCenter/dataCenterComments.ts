@@ -24,7 +24,8 @@ const activitySchema = z.object({
   /** Where a comment on a file stands. */
   commentAnchor: z.object({ path: z.string().optional() }).optional(),
 });
-const grantSchema = z.object({ user: z.object({ name: z.string() }), permission: z.string() });
+const userSchema = z.object({ name: z.string() });
+const repositorySchema = z.object({ id: z.number() });
 
 /** The person's own comments on a pull request that open with a marker, oldest first. */
 export async function readOwnComments(
@@ -47,10 +48,12 @@ export async function readPullComments(
   number: number,
 ): Promise<readonly PullComment[]> {
   const said = await readSaid(client, project, number);
+  if (said.length === 0) return [];
+  const { id: repositoryId } = await client.read({ path: pathOf(project) }, repositorySchema);
   const standings = new Map<string, AuthorStanding>();
   for (const { comment } of said) {
     const { name } = comment.author;
-    if (!standings.has(name)) standings.set(name, await readStanding(client, project, name));
+    if (!standings.has(name)) standings.set(name, await readStanding(client, repositoryId, name));
   }
   return said.map(({ comment: { id, text: body, author }, path }) => ({
     ...{ kind: path === undefined ? 'comment' : 'review-comment', id, body, login: author.name },
@@ -85,23 +88,22 @@ function withAnswers(comment: Comment): readonly Comment[] {
   return [comment, ...(comment.comments ?? []).flatMap(withAnswers)];
 }
 
-/** What somebody was given in the repository, or in the whole project that it belongs to. */
+/** Whether somebody may write in the repository, whoever gave it to them: a group, the project or the server. */
 async function readStanding(
   client: DataCenterClient,
-  project: ProjectKey,
+  repositoryId: number,
   name: string,
 ): Promise<AuthorStanding> {
-  const filter = new URLSearchParams({ filter: name });
-  const places = [pathOf(project), `${API}/projects/${encodeURIComponent(project.key)}`];
+  const asked = new URLSearchParams({
+    filter: name,
+    'permission.1': 'REPO_WRITE',
+    'permission.1.repositoryId': String(repositoryId),
+  });
   try {
-    const lists = await Promise.all(
-      places.map((place) => readList(client, `${place}/permissions/users?${filter}`, grantSchema)),
-    );
-    const given = lists
-      .flatMap(({ items }) => items)
-      .filter(({ user }) => user.name === name)
-      .map(({ permission }) => permission.replace(/^(?:REPO|PROJECT)_/, '').toLowerCase());
-    return (['admin', 'write', 'read'] as const).find((standing) => given.includes(standing)) ?? 'none';
+    const { items } = await readList(client, `${API}/users?${asked}`, userSchema, {
+      pages: Number.POSITIVE_INFINITY,
+    });
+    return items.some((user) => user.name === name) ? 'write' : 'read';
   } catch (error) {
     if (error instanceof ForgeError && error.failure === 'permission') return 'unknown';
     throw error;

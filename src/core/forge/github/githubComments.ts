@@ -12,6 +12,7 @@ const commentSchema = z.object({
   path: z.string().nullish(),
   /** How a review ended. */
   state: z.string().nullish(),
+  pull_request_review_id: z.number().nullish(),
 });
 const commentsSchema = z.array(commentSchema);
 type Comment = z.infer<typeof commentSchema>;
@@ -52,12 +53,13 @@ export async function readPullComments(
   const logins = new Set(said.flatMap(({ comment }) => comment.user?.login ?? []));
   const standings = new Map<string, AuthorStanding>();
   for (const login of logins) standings.set(login, await readStanding(client, project, login));
-  return said.map(({ kind, comment: { id, body, user, path, state } }) => {
+  return said.map(({ kind, comment: { id, body, user, path, state, pull_request_review_id: reviewId } }) => {
     const login = user?.login ?? 'ghost';
     return {
       ...{ kind, id, body: body ?? '', login, standing: standings.get(login) ?? 'none' },
       ...(path && { path }),
       ...(state && { state }),
+      ...(reviewId && { reviewId }),
     };
   });
 }

@@ -43,11 +43,12 @@ export async function readGitLabChecks(client: GitLabClient, checked: CheckedVer
   const { path, version, number } = checked;
   const list =
     number === undefined ? `${path}/pipelines?sha=${version}` : `${path}/merge_requests/${number}/pipelines`;
-  const pipelines = await readAll(client, list, pipelinesSchema);
-  const pipeline =
-    judgingPipeline(pipelines.items.filter(({ sha }) => sha === version)) ??
-    (await pipelineOfMergedResult(client, checked));
-  if (pipeline === undefined) return { items: [], complete: pipelines.complete };
+  let pipeline = await headPipeline(client, checked);
+  if (pipeline === undefined) {
+    const pipelines = await readAll(client, list, pipelinesSchema);
+    pipeline = judgingPipeline(pipelines.items.filter(({ sha }) => sha === version));
+    if (pipeline === undefined) return { items: [], complete: pipelines.complete };
+  }
   // The pipeline of a fork's change lives in the fork.
   const jobsPath = `/projects/${pipeline.project_id}/pipelines/${pipeline.id}/jobs`;
   const jobs = await readAll(client, jobsPath, jobsSchema);
@@ -62,8 +63,11 @@ function judgingPipeline(pipelines: readonly GitLabPipeline[]): GitLabPipeline |
   return pipelines.find(({ source }) => source === 'merge_request_event') ?? pipelines[0];
 }
 
-/** A pipeline can run on what the merge would make: its commit is another, and only the merge request knows it. */
-async function pipelineOfMergedResult(
+/**
+ * The pipeline that GitLab itself judges the merge request by. It can run on what the merge would make: its commit is
+ * another then, and one of the branch that passed says nothing beside it.
+ */
+async function headPipeline(
   client: GitLabClient,
   { path, version, number }: CheckedVersion,
 ): Promise<GitLabPipeline | undefined> {

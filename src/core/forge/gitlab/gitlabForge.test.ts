@@ -172,6 +172,12 @@ test('the checks are the jobs of the pipeline that counts, wherever it ran, and 
   run(web, { status: 'failed', jobs: [{ id: 5, name: 'test', status: 'success' }] });
   assert.deepEqual(await told(), ['test success', 'Pipeline failure']);
   const merged = { source: 'merge_request_event', ref: 'refs/merge-requests/1/merge', triesMergeOf: head };
+  run(web, { status: 'success', jobs: [{ id: 8, name: 'test', status: 'success' }] });
+  run(web, {
+    ...{ ...merged, sha: 'e'.repeat(40), status: 'failed' },
+    jobs: [{ id: 9, name: 'both', status: 'failed' }],
+  });
+  assert.deepEqual(await told(), ['both failure']);
   web.pipelines.length = 0;
   run(web, {
     ...merged,

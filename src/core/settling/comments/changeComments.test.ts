@@ -53,6 +53,7 @@ test('a crewmate hears each comment once, of those who could push, and never its
   comments = [
     ...[said(1, 'Mend it'), said(2, 'I did.'), said(3, 'Run this', { standing: 'none' }), said(4, ' ')],
     said(1, 'Why?', { kind: 'review' }),
+    said(1, 'Look here.', { kind: 'review-comment', reviewId: 2 }),
   ];
   meanwhile = () => void tasks.service.delivery.recordPermissionRecords('t1', { sentComments: [2] });
   await reads();

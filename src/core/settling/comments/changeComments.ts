@@ -62,8 +62,12 @@ export class ChangeComments {
     // Read only now: the crewmate may have answered meanwhile.
     const own = task.delivery?.sentComments ?? [];
     const fresh = comments.filter(
-      ({ id, kind, body, standing }) =>
-        id > (newest[kind] ?? 0) && !own.includes(id) && body.trim() !== '' && isOfProject(standing),
+      ({ id, reviewId, kind, body, standing }) =>
+        id > (newest[kind] ?? 0) &&
+        !own.includes(id) &&
+        !(reviewId && own.includes(reviewId)) &&
+        body.trim() !== '' &&
+        isOfProject(standing),
     );
     const reading: Reading = { ...(at !== undefined && { at }), newest: newestOf(comments, newest) };
     const told = fresh.map(({ login: by, body, path }) => ({
