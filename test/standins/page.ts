@@ -22,6 +22,9 @@ export interface ShownPage {
   until(expression: string): Promise<void>;
 }
 
+/** The smallest window, in its content's pixels, that every screen is laid out to fit. */
+export const SMALLEST_WINDOW = { width: 960, height: 640 } as const;
+
 /** Without motion a page rests as soon as it is drawn, and leaves the computer to the other tests. */
 export const CALM: readonly string[] = ['--force-prefers-reduced-motion'];
 

@@ -435,11 +435,10 @@ test('a held batch waits for an answer, and trying again takes the line along', 
     (await at.batches.answer(PROJECT, { action: 'try-again', head: 'other' })) ?? '',
     /no longer held/,
   );
-  await at.batches.markRepair(PROJECT, 'a');
   assert.equal(await tryAgain(at), undefined);
   assert.deepEqual([at.open()?.head, at.open()?.hold], ['main-1 a1 b1 c1', undefined]);
   await at.pass();
-  assert.equal(at.told.at(-1), 'held: checks build a', 'the second hold names who repairs it');
+  assert.equal(at.told.at(-1), 'held: checks build');
   const merged = at.host.pulls.get(31);
   if (merged) merged.merged = true;
   assert.match((await tryAgain(at)) ?? '', /no longer held/);

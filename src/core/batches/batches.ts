@@ -74,12 +74,6 @@ export class Batches implements BatchCalls {
     return this.#change(projectId, (record) => revise(record, change));
   }
 
-  /** Records which task repairs what holds the open batch. */
-  // Waits for its first caller.
-  markRepair(projectId: string, taskId: string): Promise<void> {
-    return this.#change(projectId, (record) => withOpen(record, { repair: taskId }));
-  }
-
   /** Answers a held batch. Words come back where it is no longer held at the version that the answer is about. */
   answer(
     projectId: string,

@@ -5,7 +5,7 @@ import { labelOf, titleOf } from '../../shared/cards/words.ts';
 import { inLanguage } from '../../shared/i18n/language.ts';
 import { said } from '../../shared/i18n/said.ts';
 import { loadLanguage } from '../../shared/i18n/speakLanguage.ts';
-import { provenanceLines, requiredActionProvenance, savedResetsWords } from './hostCardWords.ts';
+import { savedResetsWords } from './hostCardWords.ts';
 
 await loadLanguage('en-XA');
 
@@ -142,20 +142,7 @@ test("a recorded note is kept with its raiser's record or not at all, and may st
   assert.equal(world.restart().get(id)?.replies, false);
 });
 
-test('what others wrote is escaped in the words of host cards', (t) => {
-  const { tasks } = new TestCards(t);
-  const { key } = tasks.file('t1');
-  const { filedFrom } = requiredActionProvenance(tasks.service);
-  assert.deepEqual(['t1', 'gone'].map(filedFrom), [key, 'gone']);
-  const corrected = [{ label: 'a review', reason: '<b>no</b>' }];
-  const lines = provenanceLines(filedFrom('t1'), corrected);
-  assert.match(lines, /^<p class="amx-muted" data-amx-provenance>/);
-  assert.match(
-    lines.replace(/<span[^>]*>/g, ''),
-    new RegExp(`Filed from ${key}</span><br>Corrected by a review: &lt;b&gt;no`),
-  );
-  assert.equal(provenanceLines(undefined), '');
-
+test('what others wrote is escaped in the words of host cards', () => {
   const resets = { account: 'Work', count: 2, usagePage: 'https://usage.example/page?a=1&b=2' };
   const words = savedResetsWords(resets, ['Monthly']);
   assert.match(words, /Work holds 2 saved resets/);

@@ -52,11 +52,6 @@ test('a fork is made after the click alone, once, and takes the pushes', async (
   const next = again();
   await next.contributions.discover(repo.id);
   assert.deepEqual([next.cards.size, made()], [0, 1]);
-  next.tasks.create({ id: 'a', title: 'Fix it', prompt: '', repoId: repo.id });
-  const asked = github.requests.length;
-  assert.equal(await next.contributions.prepareTask('a', false), undefined);
-  assert.deepEqual(await next.contributions.prepareTask('a', true), { url: PROJECT, pushUrl: FORK });
-  assert.equal(github.requests.length, asked);
 
   git(repo.path, 'remote', 'set-url', '--add', '--push', 'origin', 'https://mirror.test/web.git');
   await next.registry.configure(repo.id, { origin: 'https://github.com/ACME/web' });

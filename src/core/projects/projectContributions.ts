@@ -19,7 +19,6 @@ import { certainlyFailed, ForgeError } from '../forge/failures.ts';
 import type { Forge } from '../forge/forge.ts';
 import { clearManagedOriginPush, setManagedOriginPush } from '../git/managedPush.ts';
 import { settingsOf, valuesOf } from '../git/repoConfig.ts';
-import type { RemoteAddress } from '../git/taskRemotes.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { FORK_CARD, forkActions, forkCard, forkCardId, offerOf, stampOf } from './forkCard.ts';
@@ -94,22 +93,6 @@ export class ProjectContributions {
   /** Makes the fork that the captain agreed to on this card, unless the project has changed since. */
   answer(cardId: string): Promise<void> {
     return this.#made(cardId);
-  }
-
-  /**
-   * The addresses that a task is to be bound to, where its start leads to a publication. An ordinary start asks the host
-   * nothing.
-   */
-  // Waits for its first caller.
-  async prepareTask(taskId: string, publishes: boolean): Promise<RemoteAddress | undefined> {
-    if (!publishes) return undefined;
-    const { repos, tasks } = this.#options;
-    const repoId = tasks.get(taskId)?.repoId ?? '';
-    if (!repos.get(repoId)?.contribution?.fork) await this.discover(repoId);
-    const repo = repos.get(repoId);
-    const { fork, destination } = repo?.contribution ?? {};
-    if (!repo?.origin || !fork || !destination) return undefined;
-    return { url: repo.origin, pushUrl: forkAddress(fork, repo.origin) };
   }
 
   #press(cardId: string) {

@@ -126,7 +126,7 @@ export class SecretBrings {
     return { bring, state: 'waiting' };
   }
 
-  // Waits for its first caller.
+  // Waits for the command with which a crewmate asks how such a request of its own ended.
   bringStatus(task: string, bring: string): SecretBringEnded | undefined {
     return this.#ended.get(keyOf(task, bring));
   }

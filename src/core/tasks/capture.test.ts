@@ -227,7 +227,7 @@ test('a message covers the work that carries its own on, never what waits for it
   }));
   tasks.now += 10;
   tasks.close('new', 'merged');
-  const [step] = service.delivery.filedAfterMergeSteps('new');
+  const [step] = tasks.task('new').delivery?.afterMergeSteps ?? [];
   assert.ok(step?.id);
   assert.deepEqual(covered('m1').toSorted(), ['new', 'old', 'old-part', step.id].toSorted());
   assert.deepEqual(capture.askCoverage(['m1'], tasks.now - 1).work.length, 3);
@@ -255,7 +255,6 @@ test('walks over parents, links and replacements that form a loop end', () => {
       .toSorted(),
     ['a', 'b', 'c'],
   );
-  assert.equal(graph.containerLoop('a'), 'SCR-2 → SCR-1 → SCR-2');
   tasks.service.dropWithChildren('a', 'no', 'captain');
   assert.deepEqual([tasks.task('a').status, tasks.task('b').status], ['dropped', 'dropped']);
 });

@@ -199,7 +199,7 @@ test('a merged close files the agreed steps once, with their waits and what the 
   merge(tasks, 'merged', 'captain');
   service.delivery.activateAfterMergeSteps('merged', 'captain');
 
-  const filed = service.delivery.filedAfterMergeSteps('merged');
+  const filed = service.get('merged')?.delivery?.afterMergeSteps ?? [];
   assert.deepEqual(
     filed.map(({ key, title }) => [key, title]),
     [
@@ -246,7 +246,7 @@ test('what became of a step after the merge stays, also when the steps are gone 
   ]);
   service.delivery.recordMergeClick('merged', CARD.cardId, CARD.offerId);
   service.delivery.activateAfterMergeSteps('merged', 'captain');
-  const [step] = service.delivery.filedAfterMergeSteps('merged');
+  const [step] = service.get('merged')?.delivery?.afterMergeSteps ?? [];
   service.updateFields(step?.id ?? '', { title: 'Tell everybody' }, 'captain');
   service.updateFields('backlog', { startPolicy: 'on-request' }, 'captain');
   assert.equal(service.delivery.withdrawAllowance('backlog', CARD.cardId), true);

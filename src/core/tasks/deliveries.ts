@@ -5,7 +5,6 @@ import type {
   CaptainAllowance,
   CompletionOffer,
   DeliveryFactsOf,
-  FiledAfterMergeStep,
   TaskDelivery,
   WriteAsk,
   WriteOutcome,
@@ -175,11 +174,6 @@ export class TaskDeliveries {
 
   afterMergeShown(steps: readonly AfterMergeStep[]): readonly ShownAfterMergeStep[] {
     return this.#afterMerge.shown(steps);
-  }
-
-  // Waits for its first caller.
-  filedAfterMergeSteps(mergedId: string): readonly FiledAfterMergeStep[] {
-    return this.#afterMerge.filed(mergedId);
   }
 
   /** Files what was to follow a merge after which the task itself goes on; a merged close does it by itself. */

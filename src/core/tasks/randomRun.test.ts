@@ -113,7 +113,7 @@ test('whatever is done to tasks, walks end, keys never repeat and listeners know
 function checkGraph(service: TaskService): void {
   const { graph } = service;
   for (const { id } of service.listLive()) {
-    assert.equal(graph.containerLoop(id), undefined);
+    for (const part of graph.children(id)) assert.equal(graph.circle(part.id, id), undefined);
     for (const blocker of graph.blockers(id)) assert.equal(graph.circle(blocker.id, id), undefined);
   }
 }

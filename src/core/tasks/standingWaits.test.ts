@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TestTasks } from '../../../test/standins/testTasks.ts';
-import { refuseCircularWait, standingBaselineChecks, standingDependencyWaits } from './standingWaits.ts';
+import { refuseCircularWait, standingDependencyWaits } from './standingWaits.ts';
 
 test('work waits for linked tasks, and for what must land before its checks can pass', () => {
   const tasks = new TestTasks();
@@ -19,7 +19,6 @@ test('work waits for linked tasks, and for what must land before its checks can 
     ['blocks', 'c'],
     ['baseline', 'b'],
   ]);
-  assert.deepEqual(standingBaselineChecks(tasks.task('a')), ['build']);
 
   service.graph.link('a', 'c', 'related', 'steerwright');
   refuseCircularWait(service, tasks.task('a'), tasks.task('c'));

@@ -27,12 +27,6 @@ export function standingDependencyWaits(tasks: WaitingTasks, task: TaskRecord): 
   return [...linked, ...baselines.values()];
 }
 
-/** The checks of the task's current version that can't pass before other work lands. */
-// Waits for its first caller.
-export function standingBaselineChecks(task: TaskRecord): readonly string[] {
-  return [...new Set(baselineDiagnoses(task).map(({ check }) => check))];
-}
-
 /** Refuses a wait on a task that itself waits, through whatever others, for the one that would wait. */
 export function refuseCircularWait(tasks: WaitingTasks, waiter: TaskRecord, on: TaskRecord): void {
   const circle = circleOf(tasks, waiter, on);

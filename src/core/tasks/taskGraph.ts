@@ -342,16 +342,6 @@ export class TaskGraph {
     return review === undefined ? undefined : this.#writer.tasks.resolve(review);
   }
 
-  /** A circle of waits that runs through a part of the task back to the task, in words. */
-  // Waits for its first caller.
-  containerLoop(parentId: string): string | undefined {
-    for (const part of this.#writer.tasks.liveChildIds(parentId)) {
-      const circle = this.circle(part, parentId);
-      if (circle) return circle;
-    }
-    return undefined;
-  }
-
   /** Refuses a part that its whole would wait for although it already waits for that whole. */
   refusePart(part: TaskRecord, whole: TaskRecord): void {
     this.#refuseCircle(part, whole);

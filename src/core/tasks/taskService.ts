@@ -259,12 +259,6 @@ export class TaskService {
     if (here.length > 0) this.#writer.announce(here);
   }
 
-  /** Tells that what is shown of tasks changed with something beside them, such as a project's name. */
-  // Waits for its first caller.
-  invalidatePresentation(): void {
-    this.#writer.announce([]);
-  }
-
   /** Runs writes as one change; `whenKept` runs once they are kept, before any listener hears of them. */
   atomic<T>(write: () => T, whenKept?: (result: T) => void): T {
     return this.#writer.write(() => {

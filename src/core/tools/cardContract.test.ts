@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildCrewmateSystemPrompt } from '../crew/spec/prompt.ts';
 import { buildSteerwrightSystemPrompt } from '../steerwright/prompt.ts';
-import { ANSWER_CARD_AUTHORING, CARD_AUTHORING, CARD_REPLY } from './cardContract.ts';
+import { ANSWER_CARD_AUTHORING, CARD_REPLY } from './cardContract.ts';
 import { createEmitCardTool } from './cardEmitSteerwright.ts';
 import { CREWMATE_TOOLS } from './crewmateTools.ts';
 import { parameterSchema } from './parameterSchema.ts';
@@ -24,12 +24,11 @@ test('each rule for cards reaches each agent once, and what governs an answer on
     buildCrewmateSystemPrompt('pi', CREWMATE_TOOLS, CHANGE),
     buildCrewmateSystemPrompt('claude', CREWMATE_TOOLS, CHANGE),
   ];
-  for (const text of [...prompts, CARD_AUTHORING]) {
+  for (const text of prompts) {
     for (const rule of ONCE) assert.equal(text.split(rule).length, 2, rule);
   }
   for (const prompt of prompts)
     assert.ok(prompt.includes(CARD_REPLY) && !prompt.includes(ANSWER_CARD_AUTHORING));
-  assert.ok(CARD_AUTHORING.includes(ANSWER_CARD_AUTHORING));
   assert.doesNotMatch(prompts[0] ?? '', /working copy|data-amx-demo/);
 
   const steerwrights = createEmitCardTool({

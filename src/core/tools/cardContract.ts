@@ -63,9 +63,6 @@ const CARD_AUTHORING_PARTS: readonly InstructionPart[] = [
   },
 ];
 
-/** Everything that is taught of writing cards. */
-// Waits for its first caller.
-export const CARD_AUTHORING: string = renderInstructions(CARD_AUTHORING_PARTS);
 export const STEERWRIGHT_CARD_AUTHORING: string = renderInstructions(CARD_AUTHORING_PARTS, 'steerwright');
 export const CREWMATE_CARD_AUTHORING: string = renderInstructions(CARD_AUTHORING_PARTS, 'crewmate');
 /** What the brief of a task that brings an answer adds, and no agent's instructions hold. */

@@ -105,7 +105,7 @@ export function deadWaitWake(task: WakeKeyedTask, on: WakeKeyedTask, closed: str
 }
 
 /** Told once for the same systems, in whatever order they are required. */
-// Waits for its first caller.
+// Waits for crewmates on other computers.
 export function systemWaitWake(
   task: WakeKeyedTask,
   required: readonly System[],

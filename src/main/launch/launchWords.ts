@@ -31,12 +31,6 @@ export function runCommand(args: readonly string[], unpackaged: boolean): readon
   return wordsAfter('run', args, unpackaged);
 }
 
-/** The words after `status`, or null when the launch is not the status command. */
-// Waits for its first caller.
-export function statusCommand(args: readonly string[], unpackaged: boolean): readonly string[] | null {
-  return wordsAfter('status', args, unpackaged);
-}
-
 /** The word that a copy is to show, wherever it stands. */
 export function personWordArg(args: readonly string[]): PersonWord | null {
   const value = args

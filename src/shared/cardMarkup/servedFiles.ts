@@ -47,7 +47,7 @@ export function parseCardDataFileName(name: string): CardFile | undefined {
   return servedFile(name, { json: CARD_DATA_TYPE });
 }
 
-// Waits for its first caller.
+// Waits for the logs that cards show.
 export function parseCardLogFileName(name: string): CardFile | undefined {
   return servedFile(name, CARD_LOG_TYPES);
 }

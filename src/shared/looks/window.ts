@@ -14,10 +14,6 @@ export function widerCardWidth(one: CardWidth, other: CardWidth = one): CardWidt
   return CARD_WIDTHS.indexOf(other) > CARD_WIDTHS.indexOf(one) ? other : one;
 }
 
-/** The content that every screen is laid out to fit, in pixels. */
-// Waits for its first caller.
-export const SMALLEST_WINDOW = { width: 960, height: 640 } as const;
-
 /** Whether the system's own material shows through the window. */
 export type WindowMaterial = 'translucent' | 'opaque';
 

@@ -52,26 +52,3 @@ export function nowCountsLine({ tasks }: { readonly tasks: readonly GroupedRow[]
     ' · ',
   );
 }
-
-/** The board without the closed rows that list under Done; how many of them there are is told by project. */
-// Waits for its first caller.
-export function boardWithoutClosed(board: TaskBoard): TaskBoard {
-  const isLeftOut = (row: TaskView) =>
-    (row.status === 'done' || row.status === 'dropped') && !shownBeforeDone(row);
-  const done = Object.groupBy(
-    board.tasks.filter((row) => isLeftOut(row) && nowGroupOf(row) === 'landed'),
-    ({ projectId }) => projectId,
-  );
-  const kept = board.tasks.filter((row) => !isLeftOut(row));
-  const ids = new Set(kept.map(({ id }) => id));
-  return {
-    ...board,
-    tasks: kept,
-    links: board.links.filter(({ fromId, toId }) => ids.has(fromId) && ids.has(toId)),
-    closedLeftOut: {
-      done: Object.fromEntries(
-        Object.entries(done).map(([projectId, rows = []]) => [projectId, rows.map(({ id }) => id)]),
-      ),
-    },
-  };
-}

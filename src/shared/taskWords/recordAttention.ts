@@ -25,14 +25,6 @@ export interface AttendedTask extends WaitingTask, Pick<TaskView, 'blockedBy' | 
   readonly program?: boolean | undefined;
 }
 
-/** A parent that never runs itself. */
-// Waits for its first caller.
-export function partsDoTheWork({ status, activity, startPolicy, children, program }: AttendedTask): boolean {
-  return (
-    status === 'open' && activity === null && startPolicy === 'on-request' && children.total > 0 && !program
-  );
-}
-
 export function recordAttentionOf(task: AttendedTask, now: number): RecordAttention | undefined {
   const { status, activity, closedReason, flags, blockedBy, waitingCardId, captainWait, workPosture } = task;
   const calm = { urgent: false, danger: false };

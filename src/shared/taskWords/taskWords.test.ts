@@ -5,7 +5,7 @@ import type { CardAction } from '../cards/actions.ts';
 import type { TaskView } from '../records/taskBoard.ts';
 import { nowCountsLine, nowGroupOf, onRail } from './nowPanel.ts';
 import { withPartsStatus } from './partsStatus.ts';
-import { type AttendedTask, partsDoTheWork, recordAttentionOf } from './recordAttention.ts';
+import { type AttendedTask, recordAttentionOf } from './recordAttention.ts';
 import { recordBarOf } from './recordBar.ts';
 import { taskMovesOf } from './taskMoves.ts';
 import { type TaskStatusInput, taskStatusLabel, taskStatusOf } from './taskPresentation.ts';
@@ -148,15 +148,6 @@ test('a record says first what keeps its task from going on', () => {
     says({ blockedBy: ['WEB-2'], waits, waitChain: { on: 'WEB-2', end: 'WEB-9' } })?.[0],
   );
   assert.match(chained, /^Waiting on WEB-2, which waits on WEB-9 · wait recorded /);
-  assert.deepEqual(
-    [
-      parts(2, 1),
-      { ...parts(2), program: true },
-      { ...parts(2), startPolicy: 'when-ready' as const },
-      {},
-    ].map((task) => partsDoTheWork({ ...open, ...task })),
-    [true, false, false, false],
-  );
   assert.equal(
     waitChainWords({ on: 'A', update: true, until: 5 }, 1),
     "Waiting on A, which waits for a computer's update",

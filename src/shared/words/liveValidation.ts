@@ -62,22 +62,6 @@ export function liveValidationLine({ label, reason, live, total, rows }: LiveVal
   return `${label}. ${live ?? 0} of ${total ?? rows.length} scenarios driven live in the product.`;
 }
 
-// Waits for its first caller.
-export function validationAssignment(
-  state: ValidationState | null | undefined,
-  head: string,
-): ValidationAssignment {
-  return {
-    head,
-    revision: state?.runs.length ?? 0,
-    scenarioRevision: state?.scenarioRevision ?? 0,
-    stateRevision: state?.stateRevision ?? 0,
-    effects: (state?.permissions ?? [])
-      .filter((permission) => permission.request.kind === 'effect' && permission.state === 'approved')
-      .map((permission) => permission.request.id),
-  };
-}
-
 /**
  * The proof that waits for an independent reader: the latest run, where only the reviewer is missing at the version.
  * Whether a review is open to read it is the caller's fact.

@@ -6,7 +6,7 @@ import { decisionUseSwitchedOn, decisionUsesView } from './decisionUses.ts';
 import { foundWords } from './deviceWords.ts';
 import { emoteWords } from './emotes.ts';
 import { levelList, levelName, levelWord } from './levelWords.ts';
-import { liveValidationLine, proofAwaitingReader, validationAssignment } from './liveValidation.ts';
+import { liveValidationLine, proofAwaitingReader } from './liveValidation.ts';
 import { modelFootnote, modelReasonLine } from './modelReason.ts';
 import { panelQuotaProvider, panelReading } from './panelViews.ts';
 import { riskStep, riskTone } from './risk.ts';
@@ -63,13 +63,6 @@ test('a live validation says how much was driven, and who is waited for', () => 
       permission('gap', 'approved'),
     ],
   };
-  assert.deepEqual(validationAssignment(state, 'c'), {
-    head: 'c',
-    revision: 2,
-    scenarioRevision: 0,
-    stateRevision: 7,
-    effects: ['effect-approved'],
-  });
   assert.deepEqual(
     proofAwaitingReader(state, () => ({ ready: false, by: 'reviewer' })),
     { run: 2, head: 'b' },

@@ -34,7 +34,7 @@ export function sessionDialect(line: string): SessionDialect | null {
 }
 
 /** Reads a conversation's file; nothing when its first line is no session's. */
-// Waits for its first caller.
+// Waits for the reader of whole conversations.
 export async function readSession(path: string): Promise<SessionFile | undefined> {
   const text = await readFile(path, 'utf8');
   const first = firstLineOf(text) ?? '';
@@ -58,7 +58,7 @@ export async function readSession(path: string): Promise<SessionFile | undefined
 }
 
 /** The file of stamps that lies beside a session's. */
-// Waits for its first caller.
+// Waits for the reader of whole conversations.
 export function sidecarPathOf(path: string): string {
   return path.slice(0, -ENDING.length) + SIDECAR_ENDING;
 }

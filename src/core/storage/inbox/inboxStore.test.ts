@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { testFolder } from '../../../../test/standins/testCore.ts';
 import type { ServedOrigin } from '../../../shared/records/servedOrigin.ts';
-import { captainTurn } from '../../wakes/captain.ts';
 import { laneText, laneTurnText, RESTART_REPLAY_NOTE } from '../../wakes/renderWake.ts';
 import type { TypedWake, WakeBody } from '../../wakes/wake.ts';
 import { openDatabase, openInMemoryDatabase } from '../database.ts';
@@ -254,18 +253,6 @@ test("a closed task takes along what waits about it, but neither a turn's rows n
   assert.equal(laneText(inbox.allFor(STEERWRIGHT_RECIPIENT)), 'No, keep it other closed');
   assert.deepEqual(ids(inbox.inFlight(STEERWRIGHT_RECIPIENT)), [read]);
   assert.deepEqual(inbox.allFor('t1'), []);
-});
-
-test('only the typed wakes of a retired kind leave, and only from that lane', () => {
-  const { inbox } = inboxAt();
-  inbox.enqueue('lane', exit);
-  inbox.enqueue('lane', 'job-exit');
-  inbox.enqueue('lane', captainTurn('hello', false), 'captain-turn', 'captain');
-  inbox.enqueue('other', exit);
-  assert.equal(inbox.retireTypedWakes('lane', ['job-exit']), 1);
-  assert.equal(inbox.retireTypedWakes('lane', ['job-exit']), 0);
-  assert.equal(laneText(inbox.allFor('lane')), 'job-exit [user]\nhello');
-  assert.equal(inbox.allFor('other').length, 1);
 });
 
 test('a lane holds something undelivered about a task only while it waits there', () => {

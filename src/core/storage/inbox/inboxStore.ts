@@ -331,17 +331,6 @@ export class InboxStore {
     return SERVICE_RECIPIENTS.has(recipient);
   }
 
-  /** Removes a lane's typed wakes of these kinds; answers how many. */
-  // Waits for its first caller.
-  retireTypedWakes(recipient: string, kinds: readonly string[]): number {
-    const retired = this.#rows('recipient = :recipient', { recipient }).filter(
-      ({ facts }) => facts !== undefined && kinds.includes(facts.kind),
-    );
-    return this.#write(`DELETE FROM inbox WHERE ${LISTED}`, {
-      ids: JSON.stringify(retired.map(({ id }) => id)),
-    });
-  }
-
   /** Takes what was queued about one matter off a lane, as if it had never been queued. */
   withdraw(recipient: string, ref: string): void {
     this.#write('DELETE FROM inbox WHERE recipient = :recipient AND ref = :ref', { recipient, ref });

@@ -27,12 +27,6 @@ export interface ValidationSummary extends LiveValidationSummary {
   readonly rows: readonly ValidationRow[];
 }
 
-/** "clear" from a review of the version that found nothing, until new proof or a new plan comes after it. */
-// Waits for its first caller.
-export function validationCodeClearance(state: Recorded, head: string): 'clear' | undefined {
-  return state && currentReview(state, head)?.verdict === 'pass' ? 'clear' : undefined;
-}
-
 /** Whether an independent review accepted the proof for this version, which may be one that was driven earlier. */
 export function acceptedValidation(state: Recorded, head: string): AcceptedValidation {
   const { awaiting, unreviewed, noSurface, demonstrated } = LIVE_VALIDATION_WORDS;

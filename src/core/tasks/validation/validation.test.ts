@@ -6,7 +6,7 @@ import {
   decideValidation,
   StaleValidationDecisionError,
 } from './decideValidation.ts';
-import { acceptedValidation, liveValidationSummary, validationCodeClearance } from './readValidation.ts';
+import { acceptedValidation, liveValidationSummary } from './readValidation.ts';
 import { recordValidation, type ValidationContext } from './recordValidation.ts';
 import type { ValidationInput } from './validationInput.ts';
 
@@ -81,12 +81,12 @@ test('a review clears a version until newer proof or a newer plan comes after it
     label: 'Driven live, not reviewed yet',
     by: 'reviewer',
   });
-  const cleared: unknown[] = [];
+  const ready: boolean[] = [];
   for (const write of [review(1, 1), run('two', 1, { a: 'passed' }), review(2, 1), plan(1, ['a', 'b'])]) {
     record = written([write], record);
-    cleared.push(validationCodeClearance(record, 'v1'));
+    ready.push(acceptedValidation(record, 'v1').ready);
   }
-  assert.deepEqual(cleared, ['clear', undefined, 'clear', undefined]);
+  assert.deepEqual(ready, [true, false, true, false]);
   assert.equal(record.stateRevision, 6);
   assert.equal(acceptedValidation(record, 'v1').by, 'crewmate');
 });

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage, SMALLEST_WINDOW } from '../../../../test/standins/page.ts';
 import { untilTaken } from '../../../../test/standins/untilTaken.ts';
 import type { Card } from '../../../shared/cards/card.ts';
-import { SMALLEST_WINDOW } from '../../../shared/looks/window.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import type { TaskOriginLine } from '../../../shared/records/taskOrigin.ts';
 

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { PageStage, type ShownPage, SMALLEST_WINDOW } from '../../../../test/standins/page.ts';
 import { PATIENCE_MS } from '../../../../test/standins/patience.ts';
 import { untilTaken } from '../../../../test/standins/untilTaken.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
-import { SMALLEST_WINDOW } from '../../../shared/looks/window.ts';
 import { DEFAULT_LAYOUT } from '../../../shared/records/layout.ts';
 
 const GO = { id: 'go', label: 'Go on', default: true } as const;
