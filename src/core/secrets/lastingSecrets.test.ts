@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict';
+import { generateKeyPairSync, sign } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { type Home, press, savedSecret, startHome, until } from '../../../test/standins/secretsHome.ts';
+import type { SecretBringEnded } from '../../shared/records/secretBring.ts';
 import type { SecretsView } from '../../shared/records/secretsView.ts';
+import type { CardClick } from '../cards/cardClick.ts';
 import type { SecretRecoveryFiles } from '../host.ts';
+import { hostEnv } from '../processes/hostEnv.ts';
+import { approvalWords, SecretApprovers } from './approvers.ts';
+import { SecretBrings } from './secretBrings.ts';
 
 const ranIn = ({ folder }: Home) => {
   const out = join(folder, 'out');
@@ -213,4 +219,52 @@ test('a decision whose answer was lost is looked up before the next one', async 
   const later = await home.again();
   const view = await later.core.dispatch('amx:secrets:view', []);
   assert.deepEqual([view.availability, view.rules.length], ['available', 2]);
+});
+
+test('a tool that holds its output open is ended, and a yes that a phone gave too late only asks it again', async (t) => {
+  const home = await startHome(t);
+  const { services } = home.core;
+  const { ref } = await savedSecret(home);
+  const { owner, uses } = services.secrets;
+  const told: SecretBringEnded[] = [];
+  const brings = new SecretBrings({
+    ...{ owner, uses, tasks: services.tasks, agentPrograms: services.agentPrograms },
+    hostCards: { raiseHostCard: () => {}, withdrawHostCard: () => {} },
+    ...{ environment: hostEnv, copies: join(home.folder, 'copies'), now: Date.now, lifetimeMs: 1_000 },
+    unlock: async () => false,
+    tell: (_, ended) => void told.push(ended),
+  });
+  const run = ['sh', '-c', 'sleep 600 & echo value'];
+  const from = { tool: 'vault', source: { run }, reads: 'value', secrets: [{ name: 'Held' }] };
+  await brings.bring('T1', { id: 'held', reason: 'x', from });
+  const pass = brings.cardOf('card-secrets-bring-T1-held')?.actions[0]?.id ?? '';
+  await brings.bringInto({ pass, picked: ['s1'] });
+  assert.deepEqual([told[0]?.state, told.length], ['failed', 1]);
+  assert.equal((await home.core.dispatch('amx:secrets:view', [])).entries.length, 1);
+
+  const clock = { ahead: 0 };
+  const approvers = new SecretApprovers({
+    ...{ owner, hostCards: services.cards.hostCards, now: () => Date.now() + clock.ahead },
+    pairedDevices: () => [{ id: 'phone', name: 'Phone' }],
+  });
+  const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
+  const key = publicKey.export({ format: 'der', type: 'spki' }).toString('base64');
+  approvers.switchOn('phone');
+  await approvers.enroll({ device: 'phone', label: 'Phone', key }, 'phone');
+  const click = approvers.cardOf('phone')?.actions[0]?.press?.({} as CardClick);
+  assert.ok(click && 'first' in click);
+  await click.first();
+  const { request } = await services.secretsFor('T1').inject({
+    ...{ id: 'a', reason: 'x', env: { TOKEN: ref }, argv: ['/bin/true'], cwd: home.folder },
+  });
+  const signed = async () => {
+    const { digest = '', expires = 0, nonce = '' } = (await approvers.approvals('phone')).waiting[0] ?? {};
+    const words = Buffer.from(approvalWords({ request, digest, expires, nonce }));
+    return { kind: 'allow', signature: sign('sha256', words, privateKey).toString('base64') } as const;
+  };
+  const late = await signed();
+  clock.ahead = 3_600_000;
+  assert.equal((await approvers.decideRemotely('phone', request, late))?.state, 'waiting');
+  clock.ahead = 0;
+  assert.equal((await approvers.decideRemotely('phone', request, await signed()))?.state, 'completed');
 });
