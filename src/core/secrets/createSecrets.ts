@@ -74,7 +74,7 @@ export function createSecrets(ground: SecretsGround) {
     opened: (opened) => uses.tellRestored(opened),
   });
   closing.defer(() => owner.letGo());
-  const uses: SecretUses = new SecretUses({ owner, tasks, hostCards, authentication, tell });
+  const uses: SecretUses = new SecretUses({ owner, tasks, hostCards, authentication, unlock, tell });
   const asks = new SecretAsks({
     ...{ owner, tasks, hostCards, unlock },
     file: join(dir, SECRET_ASKS_FILE),

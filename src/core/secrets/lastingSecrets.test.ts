@@ -268,3 +268,20 @@ test('a tool that holds its output open is ended, and a yes that a phone gave to
   clock.ahead = 0;
   assert.equal((await approvers.decideRemotely('phone', request, await signed()))?.state, 'completed');
 });
+
+test('a keyring that was locked since ends no use: the press on its card opens it', async (t) => {
+  const home = await startHome(t);
+  const { ref } = await savedSecret(home);
+  const { request } = await home.core.services.secretsFor('T1').inject(counting(home, ref, 'a'));
+  const { owner } = home.core.services.secrets;
+  const opens = home.store.unlock;
+  home.store.isLocked = true;
+  home.store.unlock = async () => false;
+  await press(home, 'card-secrets-use-', /Allow once/);
+  assert.equal(owner.current?.requests.status(request)?.state, 'waiting');
+  assert.match(home.core.services.cards.snapshot()[0]?.body ?? '', /Unlock your computer/);
+  home.store.unlock = opens;
+  await press(home, 'card-secrets-use-', /Allow once/);
+  await until(() => owner.current?.requests.settled(request)?.state === 'completed');
+  assert.equal(ranIn(home), 1);
+});

@@ -24,6 +24,8 @@ export interface SecretUsesHost {
   readonly tasks: Pick<TaskService, 'get'>;
   readonly hostCards: Pick<HostCards, 'raiseHostCard' | 'withdrawHostCard'>;
   readonly authentication: FreshAuthentication | undefined;
+  /** Has the system ask the person to open its store. */
+  readonly unlock: () => Promise<boolean>;
   /** Puts words on a task's lane. */
   readonly tell: (taskId: string, wake: OnceWake) => void;
 }
@@ -177,7 +179,7 @@ export class SecretUses {
     request: string,
     choice: Exclude<UseChoice, 'deny'>,
   ): Promise<ClickOutcome | CardStays> {
-    const { authentication } = this.#host;
+    const { authentication, owner } = this.#host;
     const command = await authentication?.missing();
     if (!authentication || command !== undefined) {
       return this.#stays(
@@ -185,6 +187,11 @@ export class SecretUses {
         command ? said('secretsNoConfirmation', { command }) : said('secretsCantConfirm'),
       );
     }
+    // A store that was locked meanwhile says nothing against the use, and the press is the person's own act.
+    let now = await owner.ready();
+    if (now === 'locked' && (await this.#host.unlock())) now = await owner.ready();
+    if (now === 'locked' || now === 'unavailable')
+      return this.#stays(request, said('secretsWordsUnavailable'));
     const pending = await requests.renew(request);
     const facts = secrets.describe(request);
     // It ended meanwhile, and its card with it.
