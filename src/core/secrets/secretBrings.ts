@@ -329,7 +329,8 @@ export class SecretBrings {
           ? saidMark(said('secretsBringReplaces', { secrets: replaced.join(', ') }), 'p')
           : ''
       }`,
-      ...(isRead && !isEmpty && { secretForm: { kind: 'picks', rows } }),
+      // Without rows, the window sends the press alone: the file is yet to be read.
+      ...(!isEmpty && { secretForm: { kind: 'picks', rows: isRead ? rows : [] } }),
       actions: [
         ...(isEmpty ? [] : [press]),
         {

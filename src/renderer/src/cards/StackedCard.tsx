@@ -21,6 +21,7 @@ import { CardActionButton } from './frame/CardActionButton.tsx';
 import { CardCorner, useKeyCap } from './frame/CardCorner.tsx';
 import { QuestionSteps } from './frame/QuestionSteps.tsx';
 import { ResponseCard } from './frame/ResponseCard.tsx';
+import { SecretForm } from './frame/SecretForm.tsx';
 import { useReadFirst } from './frame/useReadFirst.ts';
 import { useSeenReport } from './frame/useSeenReport.ts';
 import { CardPointing } from './notes/CardPointing.tsx';
@@ -174,6 +175,7 @@ export function StackedCard({
           onReady();
         }}
       />
+      <SecretForm card={card} />
       <AfterMerge card={card} />
     </ResponseCard>
   );

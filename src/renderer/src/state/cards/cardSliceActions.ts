@@ -9,6 +9,8 @@ import {
   cardViewAnotherPress,
   cardViewAnswerFirst,
   cardViewNotesFirst,
+  secretsBringRows,
+  secretsWordsUnavailable,
 } from '../../../../shared/i18n/messages.ts';
 import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
 import { failureWords } from '../../common/failureWords.ts';
@@ -27,6 +29,7 @@ import {
   withEntry,
   withoutSent,
 } from './cardSliceReply.ts';
+import { clearSecretValues, readBringPicks, readSecretValues } from './secretForms.ts';
 
 /**
  * Asks a card's body for the answers given in it now, and with `focusUnanswered` puts the focus on the first question
@@ -70,6 +73,7 @@ export interface CardActions {
 export interface CardActionApi {
   readonly app: Pick<SteerwrightApi['app'], 'healthcheck'>;
   readonly cards: Pick<SteerwrightApi['cards'], 'act' | 'close' | 'minimize' | 'noteDone'>;
+  readonly secrets: Pick<SteerwrightApi['secrets'], 'bring' | 'keep'>;
 }
 
 /** What goes with a card. */
@@ -160,6 +164,11 @@ export const cardActions: Slice<CardActions, CardActionApi> = ({ set, get, api, 
       const refuse = (words: string) => {
         if (end(cardId, press)) fail(cardId, words);
       };
+      const isDeclined = card.actions.some(({ id, declines }) => id === actionId && declines);
+      if (card.secretForm && source === 'chrome' && !isDeclined) {
+        const why = offWords() ?? (await sendSecretForm(card, actionId, api.secrets));
+        return why === undefined ? void end(cardId, press) : refuse(why);
+      }
       const field = fieldOf(get(), cardId);
       let sent = value;
       let read: SubmittedReading = {};
@@ -258,6 +267,32 @@ export const cardActions: Slice<CardActions, CardActionApi> = ({ set, get, api, 
     },
   };
 };
+
+/**
+ * Sends what the card's fields hold, or which rows are ticked, by a request that nothing records; a choice of its own
+ * would carry neither. The home then takes the card down, or shows what comes next. Answers why it came to nothing.
+ */
+async function sendSecretForm(
+  { id, secretForm }: Card,
+  pass: string,
+  secrets: CardActionApi['secrets'],
+): Promise<string | undefined> {
+  try {
+    if (secretForm?.kind === 'picks') {
+      const picked = [...(readBringPicks(id) ?? [])];
+      if (secretForm.rows.length > 0 && picked.length === 0) return secretsBringRows();
+      await secrets.bring({ pass, picked });
+      return undefined;
+    }
+    const { kept, words } = await secrets.keep({ pass, values: readSecretValues(id) ?? [] });
+    if (!kept) return words ?? secretsWordsUnavailable();
+    clearSecretValues(id);
+    return undefined;
+  } catch {
+    // What a failed request says may quote what was typed.
+    return secretsWordsUnavailable();
+  }
+}
 
 /** How the answers of a press were read, and what was asked, for the card's record. */
 interface SubmittedReading extends Pick<CardSubmission, 'reading' | 'questionsGap'> {

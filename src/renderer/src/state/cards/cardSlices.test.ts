@@ -12,6 +12,7 @@ import { shownEntry } from '../stack/stack.ts';
 import type { CardReading } from './cardAnswers.ts';
 import { hasRoomForPicture } from './cardSliceReply.ts';
 import { cardTakesReplies } from './cardTakesReplies.ts';
+import { offerBringPicks, offerSecretFields } from './secretForms.ts';
 
 const LAND = { id: 'land', label: 'Land it', default: true } as const;
 const LATER = { id: 'later', label: 'Not now' } as const;
@@ -460,4 +461,55 @@ test("the captain writes under a card that somebody answers, and the app's own a
     ['card-correction-5', { author: 'host' }, true],
   ];
   for (const [id, fields, takes] of cases) assert.equal(cardTakesReplies(card(id, fields)), takes, id);
+});
+
+test('Save sends what the fields hold by a request of its own, and only what was kept leaves them', async () => {
+  const values = [{ field: 's1', value: 'tr0ub4dor' }];
+  let answer: { kept: boolean; words?: string } = { kept: false, words: 'Fill in every field first.' };
+  const secretForm = { kind: 'fields', fields: [{ id: 's1', name: 'API key' }] } as const;
+  const { shell, sent } = shellOf(
+    {
+      'amx:secrets:keep': () => {
+        if (answer.words === 'lost') throw new Error(`"${values[0]?.value}" is refused.`);
+        return answer;
+      },
+    },
+    [card('a', { secretForm: { ...secretForm, fields: [...secretForm.fields] } })],
+  );
+  let cleared = 0;
+  const leave = offerSecretFields('a', { read: () => values, clear: () => (cleared += 1) });
+  await shell().actOnCard('a', 'land');
+  assert.deepEqual([shell().cardActionErrors.a, cleared], ['Fill in every field first.', 0]);
+  answer = { kept: false, words: 'lost' };
+  await shell().actOnCard('a', 'land');
+  assert.doesNotMatch(JSON.stringify(shell()), /tr0ub4dor/, 'a failure that quotes a value is not told');
+  assert.equal(cleared, 0);
+  answer = { kept: true };
+  await shell().actOnCard('a', 'land');
+  assert.deepEqual([shell().cardActionErrors.a, shell().pendingCardActions, cleared], [undefined, {}, 1]);
+  assert.deepEqual(sent('amx:secrets:keep').at(-1), [{ pass: 'land', values }]);
+  assert.deepEqual(sent(), []);
+  leave();
+});
+
+test('Bring sends the ticked rows, asks for one, and reads a file without any', async () => {
+  const rows = [{ id: 's1', name: 'API_KEY' }];
+  const cases: readonly [Card['secretForm'], readonly string[] | undefined, number][] = [
+    [{ kind: 'picks', rows }, [], 0],
+    [{ kind: 'picks', rows }, ['s1'], 1],
+    [{ kind: 'picks', rows: [] }, undefined, 1],
+  ];
+  for (const [secretForm, picked, times] of cases) {
+    const { shell, sent } = shellOf({ 'amx:secrets:bring': () => ({ ok: true }) }, [
+      card('a', { secretForm }),
+    ]);
+    const leave = picked && offerBringPicks('a', () => picked);
+    await shell().actOnCard('a', 'land');
+    assert.deepEqual(
+      sent('amx:secrets:bring'),
+      Array.from({ length: times }, () => [{ pass: 'land', picked: picked ?? [] }]),
+    );
+    assert.equal(shell().cardActionErrors.a === undefined, times === 1);
+    leave?.();
+  }
 });
