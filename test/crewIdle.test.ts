@@ -186,6 +186,7 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
   asks('asked');
   await asked.answer('Which one?');
   await world.home.core.dispatch('amx:cards:reply', ['card-asked-1', 'What is the difference?']);
+  await world.home.until(() => asked.prompts.length === 2);
   await asked.answer('');
 
   const building = await world.crewmate('building');

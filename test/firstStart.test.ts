@@ -65,7 +65,8 @@ test('a key leads to an answer, and what a refused key or a spent allowance hold
   assert.deepEqual(cards(), [SIGN_IN_CARD]);
   await home.say('Hello?');
   assert.deepEqual(await replies(home), {
-    'How do the tides run?': 'The provider did not accept your sign-in - sign in again.',
+    'How do the tides run?':
+      'The provider did not accept your sign-in - sign in again. Ambrovex tries again by itself, with your message.',
     'Hello?':
       'Your message is saved. Your steerwright could not reach Grok, which needs you to sign in again.',
   });
