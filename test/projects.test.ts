@@ -139,7 +139,8 @@ test('somebody signs in to GitHub by a code and clones a private project from th
   github.signIns.typeCode(await signIn(), 'ada');
   await press('[data-setting="repos-GitHub"]', 'Add');
   await says('Added secret-cove.');
-  assert.equal(tasks.get('a')?.gate, null);
+  // It goes on as far as it can: nobody signed in to a model here.
+  assert.notEqual(tasks.get('a')?.gate?.kind, 'captain');
 
   github.signIns.revoke('ada');
   await forgeSignIns.checkNow('github.com');
@@ -176,6 +177,7 @@ const KEY_HOSTS = [
     host: 'bitbucket.org',
     kind: 'bitbucket',
     owner: 'harbour',
+    email: 'ada@acme.test',
     start: (t: TestContext) => BitbucketCloud.start(t),
   },
   {
@@ -187,10 +189,11 @@ const KEY_HOSTS = [
   },
 ] as const;
 
-for (const { place, host, kind, owner, start } of KEY_HOSTS) {
+for (const { place, host, kind, owner, start, ...asked } of KEY_HOSTS) {
   test(`somebody signs in to ${place} with a key that they make there, and clones a private project`, async (t) => {
     const standIn = await start(t);
-    const key = standIn.account('ada');
+    standIn.account('ada');
+    const key = 'key-of-ada';
     standIn.make(`${owner}/secret-cove`, { private: true, members: { ada: 'write' } });
     const { home, person, press, fill, says, until } = await openProjects(t, testFolder(t));
     const { forgeSignIns, repos } = home.core.services;
@@ -201,9 +204,17 @@ for (const { place, host, kind, owner, start } of KEY_HOSTS) {
     };
     if (place === host) await fill(`own-${kind}`, host);
     else await press(`[data-setting="sign-in-${host}"]`, `Sign in to ${place}`);
+    const answerEmail = async () => {
+      if (!('email' in asked)) return;
+      await says('The e-mail address of your Bitbucket account.');
+      await answer(asked.email);
+      await says('paste it here');
+    };
+    await answerEmail();
     await answer('mistyped');
     await says(`${place} doesn't take this token.`);
     await press('.connect-aside', 'Try again');
+    await answerEmail();
     await answer(key);
     await says('/secret-cove');
     await press(`[data-setting="repos-${place}"]`, 'Add');

@@ -21,7 +21,10 @@ export interface ForgeClientOptions {
   readonly host: string;
   /** Where the API lives, without a slash at its end. */
   readonly apiBase: string;
-  /** The sign-in to send now; asked at every request, so that a new one counts at once. */
+  /**
+   * The sign-in to send now; asked at every request, so that a new one counts at once. A token that its host takes with a
+   * name alone stands behind it and a colon.
+   */
   readonly token: () => Promise<string | undefined>;
   /** Hears once of each request that the host answered with 401. */
   readonly onSignInRejected: () => void;
@@ -174,7 +177,7 @@ export class ForgeClient {
     await request.beforeSend?.();
     const headers = {
       Accept: 'application/json',
-      Authorization: `Bearer ${token}`,
+      Authorization: token.includes(':') ? `Basic ${btoa(token)}` : `Bearer ${token}`,
       ...typed(request.body),
       ...this.#options.headers,
       ...request.headers,

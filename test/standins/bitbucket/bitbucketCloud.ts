@@ -9,8 +9,9 @@ import { HostedProject } from './hostedProject.ts';
 const HOST = 'bitbucket.org';
 const API_HOST = `api.${HOST}`;
 const API = '/2.0';
-/** The one name under which git is let in with a token. */
+/** The names under which git is let in, with a person's API token and with the access token of a repository. */
 const GIT_USER = 'x-bitbucket-api-token-auth';
+const GIT_USER_OF_ACCESS_TOKEN = 'x-token-auth';
 
 /**
  * Bitbucket Cloud on loopback: its API over bare repositories that it really merges, and git itself behind the sign-in.
@@ -18,6 +19,7 @@ const GIT_USER = 'x-bitbucket-api-token-auth';
  */
 export class BitbucketCloud extends KeyedHost<HostedProject> implements Cloud {
   hasMovedLists = false;
+  readonly #accessTokens = new Set<string>();
 
   static async start(t: { readonly after: (end: () => unknown) => void }): Promise<BitbucketCloud> {
     const bitbucket = new BitbucketCloud();
@@ -29,8 +31,35 @@ export class BitbucketCloud extends KeyedHost<HostedProject> implements Cloud {
     return new HostedProject(id, this.root, fullName, made, parent);
   }
 
-  protected override gitLoginOf(user: string, key: string | undefined): string | undefined {
-    return user === GIT_USER ? this.loginOf(key) : undefined;
+  /** Answers what the API takes: an API token goes with the e-mail address of its account. */
+  override account(login: string, key = `key-of-${login}`): string {
+    return `${this.emailOf(login)}:${super.account(login, key)}`;
+  }
+
+  emailOf(login: string): string {
+    return `${login}@acme.test`;
+  }
+
+  /** A token of a repository or a workspace, which is no person's. */
+  accessToken(login: string): string {
+    const token = `access-token-of-${login}`;
+    this.#accessTokens.add(token);
+    this.logins.set(token, login);
+    return token;
+  }
+
+  protected override gitLoginOf(user: string, key = ''): string | undefined {
+    const name = this.#accessTokens.has(key) ? GIT_USER_OF_ACCESS_TOKEN : GIT_USER;
+    return user === name ? this.loginOf(key) : undefined;
+  }
+
+  /** Only access tokens are taken as Bearer. */
+  protected override keyOf(request: HostRequest): string | undefined {
+    const bearer = super.keyOf(request) ?? '';
+    if (this.#accessTokens.has(bearer)) return bearer;
+    const [, basic = ''] = /^Basic (.+)$/.exec(request.headers.authorization ?? '') ?? [];
+    const [email, key] = Buffer.from(basic, 'base64').toString().split(/:(.*)/s);
+    return email === this.emailOf(this.loginOf(key) ?? '') ? key : undefined;
   }
 
   protected answer(request: HostRequest): Answer {

@@ -14,7 +14,11 @@ const OWN = '/repositories/acme/web';
 
 const { api } = new BitbucketForge(
   { kind: 'bitbucket', owner: 'acme', name: 'web', dir: '' },
-  { token: async () => 'ATATT-ada', onSignInRejected() {}, apiBaseUrl: 'https://api.bitbucket.org/2.0' },
+  {
+    token: async () => 'ada@acme.test:ATATT-ada',
+    onSignInRejected() {},
+    apiBaseUrl: 'https://api.bitbucket.org/2.0',
+  },
 );
 
 test('a raw request is placed by its project, or refused before it leaves', () => {

@@ -26,8 +26,10 @@ test('Bitbucket takes a key on its own address, and any other is first asked wha
     cli: { find: () => undefined, token: async () => assert.fail('no program') },
     push: () => {},
   });
-  const sign = (address: string, key: string) => signIns.signInWithKey({ kind: 'bitbucket', address, key });
-  const [cloudKey, serverKey] = [cloud.account('ada'), server.account('grace')];
+  const sign = (address: string, key: string) =>
+    signIns.signInWithKey({ kind: 'bitbucket', address, key, email: 'ada@acme.test' });
+  const [sent, serverKey] = [cloud.account('ada'), server.account('grace')];
+  const cloudKey = 'key-of-ada';
 
   assert.deepEqual(await sign('bitbucket.org', 'two words'), {
     ok: false,
@@ -52,11 +54,20 @@ test('Bitbucket takes a key on its own address, and any other is first asked wha
   // Git is let in with a token only under this name.
   assert.equal(store.read('bitbucket.org')?.gitUser, 'x-bitbucket-api-token-auth');
 
+  assert.equal(await signIns.token('bitbucket.org'), sent);
+  await signIns.checkHealth();
+  assert.deepEqual([signIns.stateOf('bitbucket.org'), signIns.stateOf('bits.acme.test')], ['ok', 'ok']);
+  const own = { address: 'bitbucket.org', key: cloudKey };
+  assert.equal((await signIns.signInWithKey(own)).ok, false, 'an API token alone');
+  const ofRepository = { address: 'bitbucket.org', key: cloud.accessToken('web'), email: '-' };
+  assert.equal((await signIns.signInWithKey(ofRepository)).ok, true);
+  assert.equal(store.read('bitbucket.org')?.gitUser, 'x-token-auth');
+
   const { whoAmI } = bitbucket.signIn('bitbucket.org');
   cloud.meet(/user$/, () => ({ status: 403, body: {} }));
-  assert.deepEqual(await whoAmI(cloudKey), { state: 'unavailable', status: 403 });
+  assert.deepEqual(await whoAmI(sent), { state: 'unavailable', status: 403 });
   cloud.meet(/user$/, () => ({ status: 200, body: {} }));
-  const { state, status } = await whoAmI(cloudKey);
+  const { state, status } = await whoAmI(sent);
   assert.deepEqual([state, status], ['unavailable', 200]);
 });
 

@@ -34,7 +34,9 @@ export function createBitbucketServer(options: BitbucketServerOptions): ForgeSer
         const question = { ...asked, apiBase: apiBaseFor(host), path: '/user', loginIn: cloudLoginIn };
         return {
           newKeyPage: 'https://id.atlassian.com/manage-profile/security/api-tokens',
-          gitUser: 'x-bitbucket-api-token-auth',
+          // The access tokens of a repository or a workspace belong to nobody.
+          gitUser: 'x-token-auth',
+          gitUserWithEmail: 'x-bitbucket-api-token-auth',
           whoAmI: (key) => askWhoAmI(key, question),
           isThere: async () => true,
         };

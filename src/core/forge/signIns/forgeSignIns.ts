@@ -11,8 +11,10 @@ import type { ForgeSignInState, ForgesView } from '../../../shared/records/forge
 import type { GitHubCli } from '../github/githubCli.ts';
 import { KeptSignIns, lastingFields } from './keptSignIns.ts';
 import type { DeviceCode, ForgeServerSignIn, ForgeSignInProvider, WhoAmI } from './signInProvider.ts';
-import { type ForgeSignInStore, hostNameOf, type SavedSignIn } from './signInStore.ts';
+import { type ForgeSignInStore, hostNameOf, type SavedSignIn, sentToken } from './signInStore.ts';
 
+/** What a person types in place of an address for a token that is nobody's own. */
+const NO_EMAIL = '-';
 /** What git gives as the name with a token whose login it needn't know. */
 const TOKEN_USER = 'x-access-token';
 
@@ -44,6 +46,8 @@ export interface ForgeKeySignIn {
   /** The host's name, or any address there. */
   readonly address: string;
   readonly key: string;
+  /** Of the account that the key belongs to, for a host that asks for it. */
+  readonly email?: string;
 }
 
 type SignedIn = { readonly ok: true; readonly host: string };
@@ -70,7 +74,10 @@ export class ForgeSignIns {
       cli,
       now,
       providerOf: (host) => this.#providerOf(host),
-      whoAmI: (host, token) => this.#whoAmI(this.addressOf(host), token, store.read(host)?.kind),
+      whoAmI: (host, token) => {
+        const signIn = store.read(host);
+        return this.#whoAmI(this.addressOf(host), sentToken(token, signIn), signIn?.kind);
+      },
     });
     const push = () => options.push(this.view());
     this.#kept.health.onChange(push);
@@ -90,8 +97,11 @@ export class ForgeSignIns {
     return this.#kept.onKept;
   }
 
-  /** The token to send to a host now, renewed where that is due; nothing without a sign-in that can be used. */
-  readonly token = (host: string): Promise<string | undefined> => this.#kept.token(hostNameOf(host));
+  /** What to send to a host's API now, renewed where that is due; nothing without a sign-in that can be used. */
+  readonly token = async (host: string): Promise<string | undefined> => {
+    const token = await this.#kept.token(hostNameOf(host));
+    return token === undefined ? undefined : sentToken(token, this.#options.store.read(hostNameOf(host)));
+  };
 
   /** Renews the sign-in that git is about to read, where that is due. Git says itself what then still fails. */
   readonly freshen = async (host: string): Promise<void> => {
@@ -106,7 +116,7 @@ export class ForgeSignIns {
   readonly gitSignIn = async (
     host: string,
   ): Promise<{ readonly user: string; readonly token: string } | undefined> => {
-    const token = await this.token(host);
+    const token = await this.#kept.token(hostNameOf(host));
     const { gitUser, login } = this.#options.store.read(hostNameOf(host)) ?? {};
     return token === undefined ? undefined : { user: gitUser ?? login ?? TOKEN_USER, token };
   };
@@ -171,29 +181,40 @@ export class ForgeSignIns {
   }
 
   /** Signs in with a key that the person made on the host. What serves already stays when the host refuses the key. */
-  async signInWithKey({ kind: told, address, key: typed }: ForgeKeySignIn): Promise<ForgeKeySignInResult> {
-    const given = hostIn(address);
+  async signInWithKey(asked: ForgeKeySignIn): Promise<ForgeKeySignInResult> {
+    const { kind: told, key: typed } = asked;
+    const given = hostIn(asked.address);
     const host = hostNameOf(given);
     const kind = this.#kindOf(host, told);
     const key = typed.trim();
-    if (!/^[\x21-\x7e]+$/.test(key)) return { ok: false, host, problem: 'key' };
     const server = kind && this.#options.servers[kind]?.signIn(given);
+    const address = asked.email?.trim();
+    const email = server?.gitUserWithEmail && address !== NO_EMAIL ? address : undefined;
+    const isWhole = email === undefined || /^[\x21-\x39\x3b-\x7e]+@[\x21-\x39\x3b-\x7e]+$/.test(email);
+    if (!isWhole || !/^[\x21-\x7e]+$/.test(key)) return { ok: false, host, problem: 'key' };
     // No stranger is shown the key.
     const isKnown = kindOfHost(host, this.knownHosts()) !== undefined;
     if (server && !isKnown && !(await server.isThere())) {
       return { ok: false, host, problem: 'not-server' };
     }
-    const who = await this.#whoAmI(given, key, kind);
+    const who = await this.#whoAmI(given, sentToken(key, { email }), kind);
     if (who === undefined) throw new Error(forgesKindMissing({ host: placeOf(host) }));
     if (who.state === 'rejected') return { ok: false, host, problem: 'key' };
     if (who.state === 'unavailable') return { ok: false, host, problem: 'not-server' };
-    const gitUser = server?.gitUser;
+    const gitUser = email ? server?.gitUserWithEmail : server?.gitUser;
     this.#keepNew(given, who, {
       token: key,
       ...(kind && kindOfHost(host) === undefined && { kind }),
       ...(gitUser && { gitUser }),
+      ...(email && { email }),
     });
     return { ok: true, host };
+  }
+
+  /** Whether a person's own key serves at the host only with the e-mail address of their account. */
+  asksForEmail(host: string, given?: ForgeKind): boolean {
+    const kind = this.#kindOf(host, given);
+    return (kind && this.#options.servers[kind]?.signIn(host).gitUserWithEmail) !== undefined;
   }
 
   /** How a host can be signed in to here; the kind is for one that isn't known. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ForgeKind } from '../../../shared/forge/forgeKinds.ts';
 import { forgePlace } from '../../../shared/forge/forgeOf.ts';
 import {
+  forgesAskEmail,
   forgesAskKey,
   forgesEnterCode,
   forgesKeyRefused,
@@ -64,8 +65,15 @@ export async function signInToHost(
     const message = forgesAskKey({ host: place });
     const url = new URL(signIns.newKeyPageOf(host, kind), `https://${host}`).href;
     person.notify({ ...told, kind: 'auth_url', message, url });
+    const email = signIns.asksForEmail(host, kind)
+      ? await person.prompt({ ...ask(), kind: 'text', message: forgesAskEmail({ host: place }) })
+      : undefined;
     const key = await person.prompt({ ...ask(), kind: 'secret', message });
-    const result = await signIns.signInWithKey({ address: host, key, ...(kind && { kind }) });
+    const result = await signIns.signInWithKey({
+      ...{ address: host, key },
+      ...(kind && { kind }),
+      ...(email && { email }),
+    });
     if (result.ok) return;
     throw new Error(
       result.problem === 'key' ? forgesKeyRefused({ host: place }) : forgesNotServer({ host: place }),

@@ -53,6 +53,8 @@ export interface ForgeServerSignIn {
     readonly newKeyPage: string;
     /** The name that git gives with a key; the login where there is none. */
     readonly gitUser?: string;
+    /** The same for a person's own key, where the host takes that only with the e-mail address of their account. */
+    readonly gitUserWithEmail?: string;
     whoAmI(key: string): Promise<WhoAmI>;
     /** Whether a host of this kind answers at the address, which is not given a key to find out. */
     isThere(): Promise<boolean>;

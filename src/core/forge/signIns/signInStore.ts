@@ -27,6 +27,8 @@ const savedSignInSchema = z.object({
   program: z.string().optional(),
   /** The name that git gives with the token; by default the login. */
   gitUser: z.string().optional(),
+  /** The address of the account, where the API takes the token only with it. */
+  email: z.string().optional(),
 });
 export type SavedSignIn = z.infer<typeof savedSignInSchema>;
 
@@ -81,6 +83,11 @@ export class ForgeSignInStore {
   #fileOf(host: string): string {
     return join(this.dirFor(host), FILE);
   }
+}
+
+/** A token as it goes to the host's API. */
+export function sentToken(token: string, { email }: Pick<SavedSignIn, 'email'> = {}): string {
+  return email === undefined ? token : `${email}:${token}`;
 }
 
 /** The name under which the sign-in to a host lies; a port is no part of it. */
