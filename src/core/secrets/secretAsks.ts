@@ -18,7 +18,7 @@ import { CardChoiceUnavailableError } from '../cards/press.ts';
 import { RecordFile } from '../common/recordFile.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { newReference } from './newReference.ts';
-import type { SecretsOwner } from './secretsOwner.ts';
+import { NOT_REACHED, type SecretsOwner } from './secretsOwner.ts';
 
 /** How the ids of these cards begin; the rest is the task's id, or the steerwright's name, and the ask's. */
 export const SECRET_ASK_CARD = 'card-secrets-ask-';
@@ -90,6 +90,10 @@ export class SecretAsks {
     const known = this.#waiting.get(keyOf(asker, id));
     if (known) return { ask: id, state: 'waiting' };
     const opened = await owner.ready(true);
+    // Whatever the captain typed could not be kept.
+    if (typeof opened === 'string' && opened !== 'locked') {
+      return { ask: id, state: 'unavailable', help: NOT_REACHED };
+    }
     // A locked store tells nothing of what it holds. The captain's Save opens it.
     const entries = typeof opened === 'string' ? [] : opened.secrets.list();
     const found = secrets.map(({ name, place }) => entryFor(entries, name, place));

@@ -16,7 +16,7 @@ import { type UseCheck, validBrokerInput } from './contract.ts';
 import type { UseInput } from './protectedSecrets.ts';
 import type { UseIntent } from './secretRequests.ts';
 import type { SecretRunEnd } from './secretRunner.ts';
-import type { OpenedSecrets, SecretsOwner } from './secretsOwner.ts';
+import { NOT_REACHED, type OpenedSecrets, type SecretsOwner } from './secretsOwner.ts';
 import { SECRET_USE_CARD, secretUseCard, type UseChoice } from './useCard.ts';
 
 export interface SecretUsesHost {
@@ -29,8 +29,6 @@ export interface SecretUsesHost {
   /** Puts words on a task's lane. */
   readonly tell: (taskId: string, wake: OnceWake) => void;
 }
-
-const HELP = 'Secrets can not be reached now. Ask the user to look at Settings, Secrets; then ask again.';
 
 /** Raises a card for each use that waits, turns its buttons into confirmations, and tells whoever asked of the end. */
 export class SecretUses {
@@ -54,7 +52,7 @@ export class SecretUses {
   async ask(intent: UseIntent, input: UseInput): Promise<UseReceipt> {
     if (!this.#isOpen(intent.task)) return { request: '', state: 'unavailable', help: TASK_CLOSED };
     const opened = await this.#host.owner.ready();
-    if (typeof opened === 'string') return { request: '', state: 'unavailable', help: HELP };
+    if (typeof opened === 'string') return { request: '', state: 'unavailable', help: NOT_REACHED };
     const receipt = await opened.requests.ask(intent, input);
     if (receipt.state !== 'unavailable') return receipt;
     const help =
@@ -81,7 +79,7 @@ export class SecretUses {
   async check(asker: Omit<UseIntent, 'id'>, use: object): Promise<UseCheck> {
     const injection = validInjection({ id: 'check', reason: 'check', ...use });
     const opened = await this.#host.owner.ready();
-    if (typeof opened === 'string') return { check: 'unavailable', help: HELP };
+    if (typeof opened === 'string') return { check: 'unavailable', help: NOT_REACHED };
     const prepared = await opened.secrets.rehearse({ ...asker, id: 'check' }, { kind: 'run', injection });
     if (prepared === 'unavailable') return { check: 'unavailable' };
     return { check: prepared === 'allow' ? 'allowed' : prepared === 'never' ? 'never' : 'asks' };

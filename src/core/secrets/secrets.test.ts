@@ -151,6 +151,9 @@ test('the captain saves what a task asks for, and only the window can bring the 
   const home = await startHome(t);
   const command = home.core.services.secretsFor('T1');
   const ask = { id: 'keys', reason: 'To publish.', secrets: [{ name: 'API key', place: 'Staging' }] };
+  home.store.isAway = true;
+  assert.equal((await command.askToKeep(ask)).state, 'unavailable');
+  home.store.isAway = false;
   assert.equal((await command.askToKeep(ask)).state, 'waiting');
   const later = await home.again();
   const { services, dispatch } = later.core;

@@ -21,6 +21,10 @@ export interface SecretsOwnerOptions extends Omit<ProtectedSecretsOptions, 'init
   readonly opened: (opened: OpenedSecrets) => void;
 }
 
+/** What whoever asks for a secret can do then. */
+export const NOT_REACHED =
+  'Secrets can not be reached now. Ask the user to look at Settings, Secrets; then ask again.';
+
 export type NotReady = Exclude<SecretsAvailability, 'available'>;
 
 /** Opens the secrets when they are first needed, keeps them, and lets them go when the system's store no longer holds their key. */

@@ -141,7 +141,16 @@ export class UseJournal {
 
   /** The newest rows, with the app's own uses of one key as one: it spends a sign-in all day long. */
   newest(count: number): readonly SecretHistoryRow[] {
-    const listed = [...this.#listed.values()].slice(-count).reverse();
+    if (this.#shown?.count !== count) this.#shown = { count, rows: this.#newest(count) };
+    return this.#shown.rows;
+  }
+
+  /** The last answer of `newest`, while no use has come or changed. */
+  #shown: { readonly count: number; readonly rows: readonly SecretHistoryRow[] } | undefined;
+
+  #newest(count: number): readonly SecretHistoryRow[] {
+    const older = Math.max(0, this.#listed.size - count);
+    const listed = [...this.#listed.values().drop(older)].reverse();
     return listed.flatMap(({ request, times }) => {
       const row = this.#rows.get(request);
       return row ? { ...row, ...(row.approval === 'sign-in' && { times }) } : [];
@@ -180,6 +189,7 @@ export class UseJournal {
     writeEnded(this.#dir, this.#keys, ended);
     this.#ended = ended;
     for (const path of historyFiles(folder)) rmSync(path, { force: true });
+    this.#shown = undefined;
     for (const kept of [this.#rows, this.#inputs, this.#listed]) kept.clear();
     this.#isTorn = false;
     return 'cleared';
@@ -214,6 +224,7 @@ export class UseJournal {
   }
 
   #keep(record: JournalRecord): void {
+    this.#shown = undefined;
     if (record.kind === 'row') {
       const { request, approval, program, secrets } = record.row;
       const listedAs = approval === 'sign-in' ? JSON.stringify([program, secrets]) : request;
