@@ -90,7 +90,6 @@ export function runEndedWake(ended: RunEnded, once: string): TypedWake {
 }
 
 /** A steer that tells what moved while the watch goes on. */
-// Waits for the watch over checks to tell what it reads meanwhile.
 export function checkObservations(head: string, checks: readonly Check[]): string {
   return `${CHECK_OBSERVATIONS_LEAD} the pushed branch at ${short(head)}: ${listed(checks)}.`;
 }

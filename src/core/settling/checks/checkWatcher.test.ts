@@ -34,7 +34,11 @@ function watched() {
       crew: {
         steer: {
           keep: (taskId, wake) => {
-            assert(typeof wake !== 'string' && wake.once !== undefined);
+            if (typeof wake === 'string') {
+              inbox.enqueue(taskId, wake, taskId);
+              return async () => 'mid-turn';
+            }
+            assert(wake.once !== undefined);
             inbox.enqueueSteerOnce(taskId, { ...wake, once: wake.once });
             told.push(wake.once);
             return async () => 'mid-turn';
@@ -94,6 +98,31 @@ test('running checks are read ever more rarely, and given up once with a word at
   const count = reads.length;
   await minutes(150);
   assert.equal(reads.length, count);
+});
+
+test('a crewmate at work hears which checks have ended while others run, and an idle one is left alone', async () => {
+  const world = watched();
+  const { tasks, start, minutes, lane } = world;
+  const checks = (state: 'pending' | 'success') => ({
+    headSha: HEAD,
+    items: [
+      { name: 'lint', state },
+      { name: 'test', state: 'pending' as const },
+    ],
+  });
+  for (const id of ['working', 'idle']) {
+    start(id, { ciWatch: armWatch(undefined, HEAD, tasks.now), checks: checks('pending') });
+  }
+  tasks.service.turns.setActivity('working', 'running');
+  world.answer = async (taskId) => {
+    tasks.service.delivery.recordCheckFacts(taskId, { checks: checks('success') });
+    return pending();
+  };
+  await minutes(3);
+  assert.deepEqual(lane('working'), [
+    'New check observations for the pushed branch at cafe000: lint (success).',
+  ]);
+  assert.deepEqual(lane('idle'), []);
 });
 
 test('a watch ends in one wake, whatever ends it', async () => {

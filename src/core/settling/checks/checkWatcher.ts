@@ -1,10 +1,10 @@
 import { isOpenCheck, isRedCheck } from '../../../shared/records/changeChecks.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
-import type { CiWatch } from '../../../shared/records/taskDelivery.ts';
+import type { CiWatch, TaskDelivery } from '../../../shared/records/taskDelivery.ts';
 import type { LoopTurns } from '../../common/loopTurns.ts';
 import { SUPERVISOR_STEER } from '../../crew/crewCore.ts';
 import { allowanceResetOf } from '../../forge/failures.ts';
-import { checksSettledWake } from '../../wakes/checks.ts';
+import { checkObservations, checksSettledWake } from '../../wakes/checks.ts';
 import type { ChecksHost } from './checksHost.ts';
 import {
   CHECK_REFRESH_MS,
@@ -131,8 +131,11 @@ export class CheckWatcher {
     // A newer reading armed another watch, whose end is still to come.
     if (this.#isEnded || !task || isClosedTask(task) || !sameWatch(task.delivery?.ciWatch, watch)) return;
     if (reading.kind === 'failed' && reading.resetAt !== undefined) this.#notBefore.set(id, reading.resetAt);
-    if (watch) this.#watched(id, watch, reading, now);
-    else this.#refreshed(task, reading, now);
+    if (watch) {
+      if (reading.kind === 'pending') this.#observed(task, delivery?.checks);
+      this.#watched(id, watch, reading, now);
+    }
+    if (!watch) this.#refreshed(task, reading, now);
   }
 
   /** Answers whether the task's pull request was merged elsewhere, and the task closed with it. */
@@ -145,6 +148,18 @@ export class CheckWatcher {
       this.#notBefore.set(taskId, resetAt);
       return false;
     }
+  }
+
+  /** Tells a crewmate at work which checks have ended while others still run. Nobody is woken for that. */
+  #observed({ id, activity, delivery }: TaskRecord, before: TaskDelivery['checks']): void {
+    const { checks, headSha = '' } = delivery ?? {};
+    if (activity !== 'running' || !before || before.headSha !== checks?.headSha) return;
+    const known = new Map(before.items.map(({ name, state }) => [name, state]));
+    const ended = checks?.items.filter(
+      (check) => !isOpenCheck(check) && known.get(check.name) !== check.state,
+    );
+    if (!ended?.length) return;
+    void this.#host.crew.steer.keep(id, checkObservations(headSha, ended), SUPERVISOR_STEER)(true);
   }
 
   #watched(taskId: string, watch: CiWatch, reading: WatchedReading, now: number): void {
