@@ -40,7 +40,7 @@ import { TurnContext } from './context/turnContext.ts';
 import { FAILURE_CARD_ID, FailedTurns, type FailureCards, failureLine } from './failedTurns.ts';
 import { askIdOf, type LaneRows, SEAT_MOVED_REF, SteerwrightLane } from './lane.ts';
 import { MessagePictures, type SavedPicture, savedPicturesOf, unavailableWords } from './messagePictures.ts';
-import { problemLine } from './replyLine.ts';
+import { problemLine } from './problemLine.ts';
 import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
 import type { LocalOrchestrator } from './seat/localSeat.ts';
 import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
@@ -560,7 +560,7 @@ export class SteerwrightAgent {
   }
 
   async #drain(newest: number): Promise<void> {
-    const session = await this.#attached(newest);
+    const [session, { answerLine }] = await Promise.all([this.#attached(newest), import('./answerLine.ts')]);
     if (session === undefined || this.#disposed) return;
     const rows = await this.#readable(newest);
     if (rows.length === 0 || this.#disposed) return;
@@ -574,7 +574,7 @@ export class SteerwrightAgent {
     // A quit or a reset cut the turn, which has not ended then.
     if (this.#disposed || this.#turn !== turn) return;
     const failuresInARow = turn.failure ? this.#failures.count(turn.failure) : 0;
-    this.#over = { turn, returned: turn.settleSteers(unread), failuresInARow };
+    this.#over = { turn, returned: turn.settleSteers(unread), failuresInARow, answerLine };
     this.#settle();
   }
 

@@ -15,7 +15,7 @@ import type { AskCapture } from './asks.ts';
 import type { FailedTurns } from './failedTurns.ts';
 import type { SteerwrightLane } from './lane.ts';
 import { savedPicturesOf } from './messagePictures.ts';
-import { answerLine, problemLine } from './replyLine.ts';
+import { problemLine } from './problemLine.ts';
 import { problemOf, type SteerwrightTurn, type TurnFailure } from './turn.ts';
 
 const THREAD_ANSWER_FAILED = '[steerwright] card-thread answer failed at turn end:';
@@ -49,13 +49,16 @@ export interface OverTurn {
   readonly returned: readonly string[];
   /** How many turns failed in a row, this one included. */
   readonly failuresInARow: number;
+  /** An answer as it stands beside its message. */
+  readonly answerLine: (words: string) => ReplyLine;
 }
 
 /**
  * Settles everything that a turn read, in one write: it has ended whole or not at all. Answers what tells of it, for
  * after that.
  */
-export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: TurnEndHost): () => void {
+export function endTurn(over: OverTurn, host: TurnEndHost): () => void {
+  const { turn, returned, failuresInARow } = over;
   const { tasks, inbox, asks, failures, emit } = host;
   const { failure } = turn;
   const { replies, unanswered, allAnswered, starts } = tasks.atomic(() => {
@@ -65,7 +68,7 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
     const error = failure && redactSecretWords(failure.error);
     const late = failure || turn.retryOf === undefined ? [] : [turn.retryOf];
     asks.endTurn({ askIds: [...turn.askIds, ...late], closing: turn.closing || null, error });
-    const replies = keepReplies(turn, tasks.capture, !failures.stopped);
+    const replies = keepReplies(over, tasks.capture, !failures.stopped);
     host.takeBack.turnEnded(turn);
     const unanswered = host.answers.endTurn(turn);
     const starts = host.heldStarts.turnEnded(turn.wakeIds, failure ? 'failed' : 'clean');
@@ -126,7 +129,7 @@ export function returnCards(cards: TurnEndCards): void {
  * problem stands, the answer takes its place.
  */
 function keepReplies(
-  turn: SteerwrightTurn,
+  { turn, answerLine }: OverTurn,
   capture: TurnEndHost['tasks']['capture'],
   triesAgain: boolean,
 ): readonly (readonly [askId: string, reply: ReplyLine])[] {
@@ -143,7 +146,7 @@ function keepReplies(
     const shown = reply ?? (capture.getAsk(askId)?.reply ? next : undefined);
     return shown ? [[askId, shown] as const] : [];
   });
-  const kept = [...replies, ...lateReplies(turn, capture)];
+  const kept = [...replies, ...lateReplies(turn, capture, answerLine)];
   for (const [askId, reply] of kept) capture.setReply(askId, reply);
   return kept;
 }
@@ -152,6 +155,7 @@ function keepReplies(
 function lateReplies(
   { rows, retryOf, shownCard, askIds, closing, failure }: SteerwrightTurn,
   capture: TurnEndHost['tasks']['capture'],
+  answerLine: OverTurn['answerLine'],
 ): readonly (readonly [askId: string, reply: ReplyLine])[] {
   if (failure) return [];
   const answer = shownCard ?? closing;

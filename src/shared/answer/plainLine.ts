@@ -1,17 +1,18 @@
-import { type Block, readAnswer } from './readAnswer.ts';
-import type { Span } from './readSpans.ts';
+import { type AnswerPart, readAnswer } from './readAnswer.ts';
+
+const WITHIN_WORDS = new Set(['a', 'code', 'em', 's', 'strong']);
 
 /** An answer on one line, without the marks of its markdown. */
 export function plainLine(text: string): string {
-  return readAnswer(text).map(wordsOf).join(' ').replace(/\s+/g, ' ').trim();
+  return wordsOf(readAnswer(text)).replace(/\s+/g, ' ').trim();
 }
 
-function wordsOf(block: Block): string {
-  if (block.kind === 'code') return block.text;
-  if (block.kind === 'words') return block.spans.map(spanWords).join('');
-  return block.items.flatMap((item) => item.map(wordsOf)).join(' ');
-}
-
-function spanWords(span: Span): string {
-  return 'spans' in span ? span.spans.map(spanWords).join('') : span.text;
+/** What stands on lines of its own is set apart by a space. */
+export function wordsOf(parts: readonly AnswerPart[]): string {
+  return parts
+    .map((part) => {
+      if (typeof part === 'string') return part;
+      return WITHIN_WORDS.has(part.tag) ? wordsOf(part.parts) : `${wordsOf(part.parts)} `;
+    })
+    .join('');
 }

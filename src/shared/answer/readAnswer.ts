@@ -1,133 +1,90 @@
-import { readSpans, type Span } from './readSpans.ts';
+import MarkdownIt, { type Token } from 'markdown-it';
+import { isSafeCardHref } from '../cardMarkup/links.ts';
 
-/** A part of an answer that stands on lines of its own. */
-export type Block =
-  | { readonly kind: 'words'; readonly spans: readonly Span[] }
-  | { readonly kind: 'code'; readonly text: string }
-  | {
-      readonly kind: 'list';
-      /** The first number of a numbered list. */
-      readonly start?: number;
-      readonly items: readonly (readonly Block[])[];
-    };
+export type AnswerPart = string | AnswerElement;
 
-interface Mark {
-  readonly indent: number;
-  /** Where the item's own words begin. */
-  readonly inner: number;
-  readonly number: number | undefined;
+/** A part with a meaning of its own, under HTML's name for it. */
+export interface AnswerElement {
+  readonly tag: string;
+  readonly parts: readonly AnswerPart[];
+  /** Where a link leads. */
+  readonly href?: string;
+  /** The first number of a numbered list. */
+  readonly start?: number;
+  /** To which side a table's cell is set. */
+  readonly align?: 'left' | 'center' | 'right';
 }
 
-/** Deeper lists stay as they are written. */
-const LISTS_DEEP = 6;
-const FENCE = /^( *)(`{3,}|~{3,})[^`]*$/;
-const ITEM = /^( *)(?:[-*+]|(\d{1,9})[.)]) +(?=\S)/;
-/** A list within an item stands at least so much further in. */
-const STEP_IN = 2;
-const RULE = /^ *([-*_])(?: *\1){2,} *$/;
+const ALIGN = /^text-align:(left|center|right)$/;
 
-/**
- * What a model wrote, read as the markdown that models write: fenced code, lists, and what `readSpans` finds in running
- * words. Everything else stays the text that it is.
- */
-export function readAnswer(text: string): readonly Block[] {
-  return readBlocks(withoutTabs(text.split(/\r\n?|\n/)), LISTS_DEEP);
-}
+const markdown = new MarkdownIt({ html: false, linkify: true });
+// Else the package links paths, files and mail too.
+markdown.validateLink = isSafeCardHref;
+markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false });
+// Models draw a line right under their words, and a list that is still being written begins with a lone dash: neither makes
+// a heading of what stands above.
+markdown.disable('lheading');
 
-/** The lines with spaces for the tabs that begin them. Those of code are the code's own. */
-function withoutTabs(lines: readonly string[]): readonly string[] {
-  let codeEnds = 0;
-  return lines.map((line, at) => {
-    if (at < codeEnds) return line;
-    const fence = FENCE.exec(line.trimStart())?.[2];
-    if (fence) codeEnds = endOfFence(lines, at + 1, fence);
-    return line.replace(/^\s*(?:[-*+]\t)?/, (before) => before.replaceAll('\t', '    '));
-  });
-}
-
-function readBlocks(lines: readonly string[], listsLeft: number): readonly Block[] {
-  const blocks: Block[] = [];
-  let words: string[] = [];
-  const endWords = () => {
-    if (words.length > 0) blocks.push({ kind: 'words', spans: readSpans(words.join('\n')) });
-    words = [];
-  };
-  for (let at = 0; at < lines.length; ) {
-    const line = lines[at] ?? '';
-    const fence = FENCE.exec(line);
-    const mark = listsLeft > 0 ? markOf(line) : undefined;
-    if (fence) {
-      endWords();
-      const end = endOfFence(lines, at + 1, fence[2] ?? '');
-      const code = lines.slice(at + 1, end).map((each) => movedOut(each, fence[1]?.length ?? 0));
-      blocks.push({ kind: 'code', text: code.join('\n') });
-      at = end + 1;
-    } else if (mark && (words.length === 0 || (mark.number ?? 1) === 1)) {
-      endWords();
-      const { list, end } = readList(lines, at, mark, listsLeft - 1);
-      blocks.push(list);
-      at = end;
-    } else {
-      if (line.trim() === '') endWords();
-      else words.push(line.trimEnd());
-      at += 1;
+/** What a model wrote, read as markdown. HTML stays the text that it is, and so does a link that the app doesn't open. */
+export function readAnswer(text: string): readonly AnswerPart[] {
+  const whole: AnswerPart[] = [];
+  const open: { readonly tag: string; readonly parts: AnswerPart[] }[] = [{ tag: '', parts: whole }];
+  const tokens = markdown
+    .parse(text, {})
+    .flatMap((token) => (token.type === 'inline' ? (token.children ?? []) : token));
+  for (const token of tokens) {
+    const around = open.at(-1)?.parts ?? whole;
+    if (token.nesting < 0) open.pop();
+    else if (token.nesting === 0)
+      around.push(
+        leafOf(
+          token,
+          open.some(({ tag }) => tag === 'a'),
+        ),
+      );
+    else {
+      const element = { tag: token.tag, parts: [], ...attributesOf(token) };
+      around.push(element);
+      open.push(element);
     }
   }
-  endWords();
-  return blocks;
+  return whole;
 }
 
-/** An answer may end, or have been cut, within its code. */
-function endOfFence(lines: readonly string[], from: number, opening: string): number {
-  const closing = new RegExp(`^\\s*${opening.charAt(0)}{${opening.length},}\\s*$`);
-  let end = from;
-  while (end < lines.length && !closing.test(lines[end] ?? '')) end += 1;
-  return end;
-}
-
-function readList(
-  lines: readonly string[],
-  from: number,
-  first: Mark,
-  listsLeft: number,
-): { readonly list: Block; readonly end: number } {
-  const items: (readonly Block[])[] = [];
-  let at = from;
-  for (let mark: Mark | undefined = first; mark; ) {
-    const { indent, inner }: Mark = mark;
-    const own = [(lines[at] ?? '').slice(inner)];
-    for (at += 1; at < lines.length; at += 1) {
-      const line = lines[at] ?? '';
-      const stands = indentOf(line);
-      const isInner = stands >= inner || (stands >= indent + STEP_IN && markOf(line) !== undefined);
-      if (line.trim() !== '' && !isInner) break;
-      own.push(movedOut(line, inner));
+function leafOf(token: Token, isLinked: boolean): AnswerPart {
+  switch (token.type) {
+    case 'softbreak':
+    case 'hardbreak':
+      return '\n';
+    case 'hr':
+      return { tag: 'hr', parts: [] };
+    case 'code_inline':
+      return { tag: 'code', parts: [token.content] };
+    case 'fence':
+    case 'code_block':
+      return { tag: 'pre', parts: [token.content.replace(/\n$/, '')] };
+    // A picture isn't fetched: its words lead to it.
+    case 'image': {
+      const href = String(token.attrGet('src'));
+      return isLinked ? token.content : { tag: 'a', href, parts: [token.content || href] };
     }
-    items.push(readBlocks(own, listsLeft));
-    const next = markOf(lines[at] ?? '');
-    const isNext = next && (next.number === undefined) === (first.number === undefined);
-    mark = isNext && next.indent >= first.indent ? next : undefined;
+    default:
+      return token.content;
   }
-  const list = { kind: 'list', items, ...(first.number !== undefined && { start: first.number }) } as const;
-  return { list, end: at };
 }
 
-function markOf(line: string): Mark | undefined {
-  const found = RULE.test(line) ? null : ITEM.exec(line);
-  if (!found) return undefined;
-  const [whole, indent = '', number] = found;
-  return {
-    indent: indent.length,
-    inner: whole.length,
-    number: number === undefined ? undefined : Number(number),
-  };
-}
-
-/** The line without that much of the space that begins it. */
-function movedOut(line: string, columns: number): string {
-  return line.slice(Math.min(columns, indentOf(line)));
-}
-
-function indentOf(line: string): number {
-  return line.length - line.trimStart().length;
+function attributesOf(token: Token): Pick<AnswerElement, 'href' | 'start' | 'align'> {
+  switch (token.tag) {
+    case 'a':
+      return { href: String(token.attrGet('href')) };
+    case 'ol':
+      return { start: Number(token.attrGet('start') ?? 1) };
+    case 'th':
+    case 'td': {
+      const align = ALIGN.exec(String(token.attrGet('style')))?.[1];
+      return align === 'left' || align === 'center' || align === 'right' ? { align } : {};
+    }
+    default:
+      return {};
+  }
 }

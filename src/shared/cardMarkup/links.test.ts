@@ -1,19 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isSafeCardHref, trimTrailingUrlPunctuation } from './links.ts';
-
-test('an address in a sentence ends before what belongs to the sentence', () => {
-  for (const [match, url] of [
-    ['https://a.example/path.', 'https://a.example/path'],
-    ['https://a.example/path,', 'https://a.example/path'],
-    ['https://a.example/Foo_(bar)', 'https://a.example/Foo_(bar)'],
-    ['https://a.example/Foo_(bar)).', 'https://a.example/Foo_(bar)'],
-    ['https://a.example/x)', 'https://a.example/x'],
-    ['...', ''],
-  ] as const) {
-    assert.deepEqual(trimTrailingUrlPunctuation(match), { url, trailing: match.slice(url.length) });
-  }
-});
+import { isSafeCardHref } from './links.ts';
 
 test('a card opens https anywhere and http only on this computer', () => {
   const safe = [
@@ -40,9 +27,4 @@ test('a card opens https anywhere and http only on this computer', () => {
     [],
   );
   assert.deepEqual(unsafe.filter(isSafeCardHref), []);
-});
-
-test('a long run of brackets after an address takes no time', () => {
-  const { url } = trimTrailingUrlPunctuation(`https://a.example/${')'.repeat(200_000)}`);
-  assert.equal(url, 'https://a.example/');
 });

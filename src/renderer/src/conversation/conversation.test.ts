@@ -193,6 +193,7 @@ test('an answer is drawn with its code, lists and links, and loads nothing', asy
     '1. Read the [table](https://a.example/tides)\n   - *twice* a day',
     '```ts\nexport const tides = [1, 2]; // <b>no</b>\n```',
     '![pixel](https://a.example/p.png) <img src="https://a.example/q.png" onerror="window.ran = 1">',
+    `| ${'Tide | '.repeat(20)}\n|${'---|'.repeat(20)}`,
   ].join('\n\n');
   const said = { askId: 'ask-how', sentAt: 80_000 };
   past.push({ kind: 'message', id: said.askId, at: said.sentAt, ...said, you: 'How?', reply: { text } });
@@ -204,9 +205,17 @@ test('an answer is drawn with its code, lists and links, and loads nothing', asy
     code: getComputedStyle(${answer}.querySelector('pre > code')).fontFamily.includes('Mono'),
     marks: ${answer}.querySelectorAll('strong, em, :not(pre) > code, [role=link], li > ul').length,
     loads: ${answer}.querySelectorAll('img, a, b, script, iframe').length,
+    scrolls: [${answer}.querySelector('.answer-table'), ${answer}].map((part) => part.scrollWidth > part.clientWidth),
   })`;
-  assert.deepEqual(await person.read(read), { code: true, marks: 7, loads: 0 });
+  assert.deepEqual(await person.read(read), {
+    code: true,
+    marks: 7,
+    loads: 0,
+    scrolls: [true, false],
+  });
   await person.click('.conversation-words [role=link]');
+  // What the page asked for has come by the time that it answers.
+  await person.read('0');
   assert.deepEqual(openedPages, ['https://a.example/tides']);
   if (process.env.PICTURES) writeFileSync(`${process.env.PICTURES}/answer.png`, await person.picture());
 });

@@ -1,42 +1,46 @@
-import { type KeyboardEvent, useMemo } from 'react';
-import { type Block, readAnswer } from '../../../../shared/answer/readAnswer.ts';
-import type { Span } from '../../../../shared/answer/readSpans.ts';
+import { createElement, type KeyboardEvent, type ReactNode, useMemo } from 'react';
+import { wordsOf } from '../../../../shared/answer/plainLine.ts';
+import { type AnswerElement, type AnswerPart, readAnswer } from '../../../../shared/answer/readAnswer.ts';
 import { CopyButton } from '../../accounts/CopyButton.tsx';
 import { ignored } from '../../common/ignored.ts';
 import { useRestWords } from '../../design/index.ts';
 import './AnswerWords.css';
 
-/** An agent's answer with its code, lists, emphases and links. Nothing in it loads or runs, whatever it says. */
+/** Parts whose words may run the other way than those around them. */
+const READ_BY_ITSELF = new Set(['h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'li', 'p', 'td', 'th']);
+/** The page's own headings stand above those of an answer. */
+const HEADINGS: Readonly<Record<string, string>> = { h1: 'h4', h2: 'h5', h3: 'h6', h4: 'h6', h5: 'h6' };
+
+/** An agent's answer, its markdown drawn with the app's own elements. Nothing in it loads or runs, whatever it says. */
 export function AnswerWords({ text }: { readonly text: string }) {
-  const blocks = useMemo(() => readAnswer(text), [text]);
-  return <Blocks blocks={blocks} />;
+  const parts = useMemo(() => readAnswer(text), [text]);
+  return <Parts parts={parts} />;
 }
 
-function Blocks({ blocks }: { readonly blocks: readonly Block[] }) {
-  // biome-ignore lint/suspicious/noArrayIndexKey: an answer only grows at its end.
-  return blocks.map((block, place) => <OneBlock key={place} block={block} />);
+function Parts({ parts }: { readonly parts: readonly AnswerPart[] }) {
+  return parts.map((part, place) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: an answer only grows at its end.
+    typeof part === 'string' ? part : <Element key={place} element={part} />,
+  );
 }
 
-function OneBlock({ block }: { readonly block: Block }) {
-  switch (block.kind) {
-    case 'words':
-      return (
-        <p dir="auto">
-          <Spans spans={block.spans} />
-        </p>
-      );
-    case 'code':
-      return <Code text={block.text} />;
-    case 'list': {
-      const items = block.items.map((item, place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: an answer only grows at its end.
-        <li key={place} dir="auto">
-          <Blocks blocks={item} />
-        </li>
-      ));
-      return block.start === undefined ? <ul>{items}</ul> : <ol start={block.start}>{items}</ol>;
-    }
-  }
+function Element({ element }: { readonly element: AnswerElement }) {
+  const { tag, parts, href, start, align } = element;
+  if (tag === 'pre') return <Code text={wordsOf(parts)} />;
+  if (href !== undefined) return <Link href={href} parts={parts} />;
+  const inner = parts.length > 0 ? <Parts parts={parts} /> : undefined;
+  if (tag === 'table') return <Table>{inner}</Table>;
+  const dir = tag === 'code' ? 'ltr' : READ_BY_ITSELF.has(tag) ? 'auto' : undefined;
+  return createElement(HEADINGS[tag] ?? tag, { dir, start, style: align && { textAlign: align } }, inner);
+}
+
+function Table({ children }: { readonly children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by the keyboard.
+    <div className="answer-table" tabIndex={0}>
+      <table>{children}</table>
+    </div>
+  );
 }
 
 function Code({ text }: { readonly text: string }) {
@@ -53,37 +57,9 @@ function Code({ text }: { readonly text: string }) {
   );
 }
 
-function Spans({ spans }: { readonly spans: readonly Span[] }) {
-  // biome-ignore lint/suspicious/noArrayIndexKey: an answer only grows at its end.
-  return spans.map((span, place) => <OneSpan key={place} span={span} />);
-}
-
-function OneSpan({ span }: { readonly span: Span }) {
-  switch (span.kind) {
-    case 'text':
-      return span.text;
-    case 'code':
-      return <code dir="ltr">{span.text}</code>;
-    case 'emphasis':
-      return (
-        <em>
-          <Spans spans={span.spans} />
-        </em>
-      );
-    case 'strong':
-      return (
-        <strong>
-          <Spans spans={span.spans} />
-        </strong>
-      );
-    case 'link':
-      return <Link {...span} />;
-  }
-}
-
 /** Opens in the person's browser. The page knows no address: the engine looks up the host of a link before any press. */
-function Link({ href, text }: Extract<Span, { readonly kind: 'link' }>) {
-  const { trigger, words } = useRestWords<HTMLSpanElement>(href === text ? undefined : href);
+function Link({ href, parts }: { readonly href: string; readonly parts: readonly AnswerPart[] }) {
+  const { trigger, words } = useRestWords<HTMLSpanElement>(href === wordsOf(parts) ? undefined : href);
   const open = () => void ambrovex.app.openExternal(href).catch(ignored);
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return;
@@ -94,7 +70,7 @@ function Link({ href, text }: Extract<Span, { readonly kind: 'link' }>) {
     <>
       {/* biome-ignore lint/a11y/useSemanticElements: an anchor needs the address, and a button never wraps. */}
       <span className="answer-link" role="link" tabIndex={0} onClick={open} onKeyDown={press} {...trigger}>
-        {text}
+        <Parts parts={parts} />
       </span>
       {words}
     </>
