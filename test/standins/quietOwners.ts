@@ -10,6 +10,7 @@ export const QUIET_CREW: CrewOnBoard = {
   waitFacts: () => ({ timerOwned: false }),
   cost: () => undefined,
   queueWait: () => undefined,
+  deliverable: () => 'change',
 };
 
 /** Nothing happens outside that a hold could end with. */

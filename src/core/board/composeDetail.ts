@@ -3,7 +3,7 @@ import { REASONING_LEVELS } from '../../shared/records/crewChoices.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TaskActionLine } from '../../shared/records/taskActivity.ts';
 import type { TaskView } from '../../shared/records/taskBoard.ts';
-import type { DropEffects, NamedTask, TaskDetail } from '../../shared/records/taskDetail.ts';
+import type { DropEffects, NamedTask, TaskDetail, TaskPart } from '../../shared/records/taskDetail.ts';
 import { INTELLIGENCE_LEVELS } from '../../shared/records/workShape.ts';
 import { taskMovesOf } from '../../shared/taskWords/taskMoves.ts';
 import { liveValidationLine } from '../../shared/words/liveValidation.ts';
@@ -18,12 +18,17 @@ import { liveValidationSummary } from '../tasks/validation/readValidation.ts';
 import { type CrewOnBoard, tasksHolding } from './composeView.ts';
 
 export interface DetailSources {
-  readonly tasks: Pick<TaskService, 'get' | 'resolve' | 'timeline' | 'graph' | 'board' | 'filings'>;
+  readonly tasks: Pick<
+    TaskService,
+    'get' | 'resolve' | 'timeline' | 'graph' | 'board' | 'filings' | 'policiesOf'
+  >;
   readonly cardStore: Pick<CardStore, 'forTask'>;
   readonly isOpenCard: (cardId: string) => boolean;
   readonly labels: RecordLabels;
   readonly modelReason: (task: TaskRecord) => ModelReason | undefined;
-  readonly crew: () => Pick<CrewOnBoard, 'cost' | 'waitFacts'>;
+  readonly crew: () => Pick<CrewOnBoard, 'cost' | 'deliverable' | 'waitFacts'>;
+  /** The row that the board shows of a task. */
+  readonly viewOf: (task: TaskRecord) => TaskView;
 }
 
 /** A task's record, over the row that the board shows of it. Reading it writes nothing. */
@@ -31,7 +36,7 @@ export function composeDetail(
   task: TaskRecord,
   view: TaskView,
   actions: readonly TaskActionLine[],
-  { tasks, cardStore, isOpenCard, labels, modelReason, crew }: DetailSources,
+  { tasks, cardStore, isOpenCard, labels, modelReason, crew, viewOf }: DetailSources,
 ): TaskDetail {
   const { id, plan, closing, startNotice, outcome } = task;
   const events = tasks.timeline(id);
@@ -53,9 +58,16 @@ export function composeDetail(
   const waitChain = tasks.graph.waitChain(task);
   const cost = crew().cost(task);
   const reason = modelReason(task);
+  const parent = task.parentId === null ? undefined : tasks.get(task.parentId);
+  const { autonomy, rigor } = tasks.policiesOf(task);
   return {
     ...view,
     ...(outcome && { outcome: withoutFences(outcome) }),
+    ...(parent && { parent: named(parent) }),
+    parts: tasks.graph.children(id).map((part) => partOf(viewOf(part))),
+    deliverable: crew().deliverable(task),
+    merging: autonomy.value ? 'alone' : 'asks-first',
+    care: rigor.value,
     activityLog: [...condenseActivity(events, labels, { concerned, actions })],
     ...(plan && { plan }),
     ...(!isClosedTask(task) && { dropEffects: dropEffectsOf(task, tasks) }),
@@ -139,6 +151,15 @@ function filingOf(
 ): Pick<TaskDetail, 'filing'> {
   const { why, verdict } = filings.factsOf(id);
   return why === null || foundOn === undefined ? {} : { filing: { why, originKey: foundOn, verdict } };
+}
+
+function partOf(part: TaskView): TaskPart {
+  const { id, key, title, status, activity, closedReason, closedAt } = part;
+  const { startPolicy, flags, waitingCardId, children } = part;
+  return {
+    ...{ id, key, title, status, activity, closedReason, closedAt },
+    ...{ startPolicy, flags, waitingCardId, children },
+  };
 }
 
 function named(task: TaskRecord): NamedTask {

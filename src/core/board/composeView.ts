@@ -4,6 +4,7 @@ import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/
 import type { TaskView } from '../../shared/records/taskBoard.ts';
 import { deliveryViewOf } from '../../shared/records/taskDelivery.ts';
 import type { WorkPosture } from '../../shared/records/workPosture.ts';
+import type { Deliverable } from '../../shared/records/workShape.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TaskWaitFacts } from '../tasks/taskWaits.ts';
 
@@ -33,6 +34,7 @@ export interface CrewOnBoard {
   /** What the posture's owner knows of the task's waits. */
   readonly waitFacts: (task: TaskRecord) => TaskWaitFacts;
   readonly cost: (task: TaskRecord) => TaskCost | undefined;
+  readonly deliverable: (task: TaskRecord) => Deliverable;
   /** What an unstarted task waits for, in words. */
   readonly queueWait: (task: TaskRecord) => TaskView['queueWait'];
 }
@@ -103,7 +105,7 @@ export function composeView(
     ...(posture && { workPosture: posture }),
     ...foundOn(id, tasks),
     ...(reviewOf !== undefined && { reviewOf }),
-    ...(task.shape?.program && { program: true as const }),
+    ...(task.shape?.program && { program: true as const, programParts: tasks.board.programParts(id) }),
     ...(tags.length > 0 && { tags: [...tags] }),
     ...(queueWait && { queueWait }),
   };

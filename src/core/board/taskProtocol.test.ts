@@ -5,6 +5,7 @@ import { QUIET_CREW } from '../../../test/standins/quietOwners.ts';
 import { randomFrom, randomTasks } from '../../../test/standins/randomTasks.ts';
 import { TestCards } from '../../../test/standins/testCards.ts';
 import type { Card } from '../../shared/cards/card.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
 import {
   applyTaskBoardPush,
   BOARD_RECENT_MS,
@@ -116,7 +117,8 @@ test('whatever is done to tasks and cards, the board, two pages and each record 
       }
       for (const page of pages) assert.deepEqual({ ...page, at: 0 }, { ...now, at: 0 });
       const row = pick(now.tasks);
-      checkRecord(detailOf(world, row), row, world.cards.snapshot());
+      const viewOf = (one: TaskRecord) => protocol.viewOf(one);
+      checkRecord(detailOf(world, row, viewOf), row, world.cards.snapshot());
     }
     assert.ok(protocol.board().tasks.length > 20 && protocol.board().links.length > 0);
   } catch (error) {
@@ -124,7 +126,11 @@ test('whatever is done to tasks and cards, the board, two pages and each record 
   }
 });
 
-function detailOf({ tasks, store, cards }: TestCards, row: TaskView): TaskDetail {
+function detailOf(
+  { tasks, store, cards }: TestCards,
+  row: TaskView,
+  viewOf: (task: TaskRecord) => TaskView,
+): TaskDetail {
   return composeDetail(tasks.task(row.id), row, [], {
     tasks: tasks.service,
     cardStore: store,
@@ -132,6 +138,7 @@ function detailOf({ tasks, store, cards }: TestCards, row: TaskView): TaskDetail
     labels: { model: (model) => model },
     modelReason: () => undefined,
     crew: () => QUIET_CREW,
+    viewOf,
   });
 }
 

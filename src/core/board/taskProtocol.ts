@@ -188,6 +188,7 @@ export class TaskProtocol {
       activity: task.activity,
       executionDeviceId: task.deviceId,
       ...(posture && { workPosture: posture }),
+      ...(task.shape?.program && { program: true }),
     });
   }
 

@@ -31,7 +31,13 @@ test("a task's record tells what a drop takes along, why it was filed and how it
     why: 'It leaks.',
     prompt: '',
   });
-  const { dropEffects, moves, key } = await detail('t1');
+  const { dropEffects, moves, key, parts, ...asks } = await detail('t1');
+  assert.deepEqual([asks.deliverable, asks.merging, asks.care], ['change', 'alone', 'standard']);
+  assert.deepEqual(
+    parts.map(({ id, status }) => [id, status]),
+    [['part', 'open']],
+  );
+  assert.equal((await detail('part')).parent?.key, key);
   assert.deepEqual(
     [dropEffects?.parts, dropEffects?.waiting].map((list) => list?.map(({ id }) => id)),
     [['part'], ['later']],

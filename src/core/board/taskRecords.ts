@@ -9,7 +9,7 @@ import type { TaskProtocol } from './taskProtocol.ts';
 /** How many closed tasks a search answers. */
 export const SEARCH_LIMIT = 50;
 
-export interface TaskRecordsHost extends DetailSources {
+export interface TaskRecordsHost extends Omit<DetailSources, 'viewOf'> {
   readonly board: Pick<TaskProtocol, 'viewOf'>;
   readonly actionsOf: (task: TaskRecord) => Promise<readonly TaskActionLine[]>;
   readonly recordReader: Pick<RecordReader, 'closedTasks'>;
@@ -32,7 +32,9 @@ export class TaskRecords {
     // The record went on while the conversation was read.
     const task = tasks.get(found.id);
     const view = task && board.viewOf(task);
-    return view && composeDetail(task, view, actions, this.#host);
+    return (
+      view && composeDetail(task, view, actions, { ...this.#host, viewOf: (part) => board.viewOf(part) })
+    );
   }
 
   /** The tasks that a list made of the board doesn't find, the last one closed first. */

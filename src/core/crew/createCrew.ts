@@ -87,6 +87,7 @@ import { createStarts, type StartsGround } from './starting/createStarts.ts';
 import { HeldStarts } from './starting/heldStarts.ts';
 import { type PanelBuilding, PanelWork } from './starting/panelWork.ts';
 import { CrewStands, type CrewStandsOptions } from './starting/stand.ts';
+import { deliverableOf } from './starting/workShape.ts';
 import { CrewmateTab } from './turns/crewmateTab.ts';
 import { picturesOf } from './turns/lanePictures.ts';
 import { CrewSessions } from './turns/sessions.ts';
@@ -415,6 +416,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   const crewOnBoard: CrewOnBoard = {
     workPosture: (task) => postures.workPosture(task),
     waitFacts: (task) => postures.waitFacts(task),
+    deliverable: deliverableOf,
     cost: ({ id }) => holds.costOf(id),
     queueWait: (task) => queueWaitLine(task, tasks.graph),
     isStopped: ({ id }) => inbox.isPaused(id),

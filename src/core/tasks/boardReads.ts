@@ -25,6 +25,11 @@ export class TaskBoardReads {
     return { total: tasks.childIds(id).length, closedIds: tasks.closedChildIds(id) };
   }
 
+  /** How far a program has come. What was dropped counts nowhere, and a review is no part. */
+  programParts(id: string): { readonly done: number; readonly total: number } {
+    return this.#writer.tasks.programParts(id);
+  }
+
   links(id: string): readonly TaskLink[] {
     return this.#writer.links.around(id);
   }

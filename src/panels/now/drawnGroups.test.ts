@@ -45,6 +45,14 @@ test('groups and trees stay as they were left, and a search opens them all', () 
     'working 1 open one',
     'landed 1 open old',
   ]);
+  const dropped = taskRow('thrown', { ...done, status: 'dropped', closedReason: 'cancelled' });
+  const filter = { query: 'thrown', projectId: null };
+  const found = drawnGroupsOf({ ...board, tasks: [...board.tasks, dropped] }, [dropped], filter, FIRST_LOOK);
+  assert.deepEqual(
+    words(found),
+    ['earlier 1 open thrown'],
+    'no group lists it, and the search finds it once',
+  );
 });
 
 test('the arrows walk the list like a tree', () => {

@@ -51,7 +51,7 @@ export function drawnGroupsOf(
 ): readonly DrawnGroup[] {
   const isSearching = filter.query.trim() !== '';
   const found = rowsOf(board, filter);
-  const earlier = isSearching ? earlierRowsOf(older, found, filter) : [];
+  const earlier = isSearching ? earlierRowsOf([...older, ...board.tasks], found, filter) : [];
   const rows = earlier.length > 0 ? new Map([...found, ['earlier' as const, earlier]]) : found;
   const project = look.byTag ? taggedProject(board, filter.projectId) : undefined;
   const tagGroups = project ? tagGroupsOf(rows, project) : [];

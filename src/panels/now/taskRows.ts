@@ -53,14 +53,16 @@ export function rowsOf({ tasks }: Pick<PanelTaskBoard, 'tasks'>, filter: TaskFil
   return new Map(GROUPS.flatMap((group) => (parts.has(group) ? [[group, under(group, group, 0)]] : [])));
 }
 
-/** Closed tasks from before the board that match as well, once the search has words. */
+/** Closed tasks that match as well and stand in no group, once the search has words: older ones, and those that nobody lists. */
 export function earlierRowsOf(
-  older: readonly PanelTaskRow[],
+  closed: readonly PanelTaskRow[],
   rows: TaskRows,
   filter: TaskFilter,
 ): readonly TaskRow[] {
   const listed = new Set([...rows.values()].flat().map(({ task }) => task.id));
-  return older
+  // A search answers some that the board has too.
+  const byId = new Map(closed.map((task) => [task.id, task]));
+  return [...byId.values()]
     .filter((task) => isClosed(task) && !listed.has(task.id) && passesFilter(task, filter))
     .toSorted(byClosing)
     .map((task) => ({ task, group: 'earlier', depth: 0 }));

@@ -55,6 +55,8 @@ export const zwEventSchema = z.discriminatedUnion('type', [
     seq: z.number().optional(),
     workPosture: workPostureSchema.optional(),
     executionDeviceId: z.string().nullable().optional(),
+    /** A script does the work: nobody is out on the task itself. */
+    program: z.literal(true).optional(),
   }),
   z.object({
     type: z.literal('task_started'),

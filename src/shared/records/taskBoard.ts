@@ -74,6 +74,8 @@ export const taskViewSchema = z.looseObject({
   reviewOf: z.string().optional(),
   /** A script does the work, through the tasks that it files. */
   program: z.literal(true).optional(),
+  /** For a program, how many of its parts are done and how many there are, dropped ones and reviews left out. */
+  programParts: z.object({ done: z.int(), total: z.int() }).optional(),
   tags: z.array(taskTagViewSchema).optional(),
   queueWait: z.object({ line: z.string(), since: z.number() }).optional(),
 });

@@ -7,7 +7,7 @@ import { startAttemptSchema, startNoticeSchema, taskClosingSchema, taskPlanSchem
 import { taskActivityRowSchema } from './taskActivity.ts';
 import { taskViewSchema } from './taskBoard.ts';
 import { taskWaitChainSchema, taskWaitSchema } from './taskWait.ts';
-import { INTELLIGENCE_LEVELS } from './workShape.ts';
+import { DELIVERABLES, INTELLIGENCE_LEVELS, RIGORS } from './workShape.ts';
 
 const namedTask = z.object({ id: z.string(), key: z.string(), title: z.string() });
 export type NamedTask = z.infer<typeof namedTask>;
@@ -28,10 +28,24 @@ export const dropEffectsSchema = z.object({
 });
 export type DropEffects = z.infer<typeof dropEffectsSchema>;
 
+/** A part of a task, also one that closed so long ago that the board has forgotten it. */
+const taskPartSchema = taskViewSchema.pick({
+  ...{ id: true, key: true, title: true, status: true, activity: true, closedReason: true, closedAt: true },
+  ...{ startPolicy: true, flags: true, waitingCardId: true, children: true },
+});
+export type TaskPart = z.infer<typeof taskPartSchema>;
+
 /** Everything that a task's record shows. A field whose owner isn't there yet is absent. */
 export const taskDetailSchema = taskViewSchema.extend({
   /** The whole of what the work came to. */
   outcome: z.string().optional(),
+  /** The task that it is a part of. */
+  parent: namedTask.optional(),
+  parts: z.array(taskPartSchema),
+  /** What the task hands back, and what is asked of it on the way, by itself or by its project. */
+  deliverable: z.enum(DELIVERABLES),
+  merging: z.enum(['alone', 'asks-first']),
+  care: z.enum(RIGORS),
   activityLog: z.array(taskActivityRowSchema),
   plan: taskPlanSchema.optional(),
   dropEffects: dropEffectsSchema.optional(),

@@ -92,7 +92,7 @@ test('a crewmate hears the last word before it comes home, and stays if it is ne
 test('a program counts its parts, and neither a dropped one nor a review', () => {
   const part = (id: string, more: Partial<CrewTask>) => task(id, { parentId: 'p', ...more });
   const tasks = [
-    task('p', { program: {} }),
+    task('p', { program: true, programParts: { done: 1, total: 4 } }),
     part('a', { status: 'done' }),
     part('b', { createdAt: 2 }),
     part('c', { createdAt: 1 }),
@@ -108,6 +108,37 @@ test('a program counts its parts, and neither a dropped one nor a review', () =>
     program?.nodes.map(({ id }) => id),
     ['c', 'b'],
   );
+});
+
+test('a program is live once it has begun, sends nobody out, and counts parts that the board has forgotten', () => {
+  const model = new ComputerOrbits(0);
+  const program = (more: Partial<CrewTask>) =>
+    task('p', { program: true, programParts: { done: 3, total: 4 }, ...more });
+  seedCrew(model, [program({ status: 'open', activity: null })], 0);
+  assert.deepEqual(model.update(0).programs, []);
+  const tasks = [program({}), task('a', { parentId: 'p' })];
+  applyCrewEvent(model, changed('p', { status: 'active', activity: 'running', program: true }), 10);
+  seedCrew(model, tasks, 10);
+  assert.deepEqual([model.present, model.update(10, true).programs[0]?.gem], [['a'], 0.75]);
+  assert.deepEqual(programProgress(tasks, 'p'), { finished: 3, waiting: 0, running: ['a'] });
+});
+
+test('grouped by project, a program stays in its group also between two parts', () => {
+  const stage = new ComputerOrbits(0);
+  const begun = task('p', { program: true, programParts: { done: 0, total: 2 } });
+  stage.setGrouping({ focused: undefined, projectOf: () => 'One' });
+  seedCrew(stage, [begun, task('a', { parentId: 'p' })], 0);
+  const names = () => stage.clusters.map(({ name }) => name);
+  assert.deepEqual([names(), stage.update(0).programs.length], [['', 'One'], 1]);
+  applyCrewEvent(stage, changed('a', { status: 'done', activity: null }), 100);
+  seedCrew(stage, [begun], 100);
+  stage.update(9000);
+  const [program] = stage.update(20_000).programs;
+  const [, cluster] = stage.clusters;
+  assert.deepEqual([stage.present, names()], [[], ['', 'One']]);
+  assert.ok(program && cluster && Math.hypot(program.x - cluster.x, program.y - cluster.y) <= cluster.radius);
+  stage.setGrouping(undefined);
+  assert.equal(stage.update(20_016).programs.length, 1, 'without groups it stands at home');
 });
 
 const computer = (id: string) => ({ id, kind: 'work', name: `Computer ${id}`, isThisOne: false }) as const;

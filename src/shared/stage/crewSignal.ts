@@ -2,7 +2,7 @@ import type { ZwEvent } from '../records/event.ts';
 import type { TaskBoard, TaskView } from '../records/taskBoard.ts';
 import type { WorkPosture } from '../records/workPosture.ts';
 import { INTELLIGENCE_LEVELS, type IntelligenceLevel } from '../records/workShape.ts';
-import { type CrewTask, isCrewmate } from './crewTask.ts';
+import { type CrewTask, isCrewmate, isLiveProgram } from './crewTask.ts';
 import type { CrewWait } from './orbit/companions.ts';
 import type { ComputerOrbits } from './orbit/computerOrbits.ts';
 import type { WorkWait } from './orbit/crewmate.ts';
@@ -85,11 +85,9 @@ export function applyCrewDependencies(model: CrewModel, tasks: readonly CrewTask
       return [{ waiterId: id, mode: arrows.length === 1 ? 'satellite' : 'tether', blockerId, arrows }];
     }),
   );
-  const programs = tasks
-    .filter(({ program, status }) => program && status !== 'done' && status !== 'dropped')
-    .map(({ id }): CrewProgram => ({ id, parts: partsOf(tasks, id) }));
+  const programs = tasks.filter(isLiveProgram).map((program) => crewProgramOf(tasks, program));
   model.setPrograms(programs, now);
-  const onBranches = programs.flatMap(({ parts }) => parts.map(({ id }) => id));
+  const onBranches = programs.flatMap(({ running }) => running);
   model.setPinned(pinnedCrewOf(tasks, new Set(onBranches)));
 }
 
@@ -98,30 +96,30 @@ export function programProgress(
   tasks: readonly CrewTask[],
   program: string,
 ): { readonly finished: number; readonly waiting: number; readonly running: readonly string[] } {
-  const parts = partsOf(tasks, program);
-  const count = (state: string) => parts.filter((part) => part.state === state).length;
-  return {
-    finished: count('done'),
-    waiting: count('waiting'),
-    running: parts.flatMap(({ id, state }) => (state === 'live' ? [id] : [])),
-  };
+  const row = tasks.find(({ id }) => id === program);
+  if (row === undefined) return { finished: 0, waiting: 0, running: [] };
+  const { done, total, running } = crewProgramOf(tasks, row);
+  return { finished: done, waiting: Math.max(0, total - done - running.length), running };
 }
 
-function partsOf(tasks: readonly CrewTask[], program: string): CrewProgram['parts'] {
-  return tasks
-    .filter(({ parentId, status, reviewOf }) => parentId === program && status !== 'dropped' && !reviewOf)
-    .sort((one, other) => one.createdAt - other.createdAt)
-    .map((task) => ({
-      id: task.id,
-      state: task.status === 'done' ? 'done' : isCrewmate(task) ? 'live' : 'waiting',
-    }));
+/** The program's own row counts its parts: the board forgets those that closed long ago. */
+function crewProgramOf(
+  tasks: readonly CrewTask[],
+  { id, programParts = { done: 0, total: 0 } }: CrewTask,
+): CrewProgram {
+  const running = tasks
+    .filter((task) => task.parentId === id && !task.reviewOf && isCrewmate(task))
+    .sort((one, other) => one.createdAt - other.createdAt);
+  return { id, running: running.map((part) => part.id), ...programParts };
 }
 
 type Change = Extract<ZwEvent, { type: 'task_changed' }>;
 
 /** A change names only what it is about: what it leaves out is as it was. */
 function applyChange(model: CrewModel, event: Change, now: number): void {
-  const { taskId: id, status, workPosture, executionDeviceId } = event;
+  const { taskId: id, status, workPosture, executionDeviceId, program } = event;
+  // Its mark follows the board.
+  if (program) return;
   const activity = event.activity as TaskView['activity'] | undefined;
   if (status === 'done' || status === 'dropped') {
     if (model.has(id)) model.leaveOnceReached(id, status === 'done' ? 'home' : 'away', now);

@@ -17,7 +17,7 @@ import {
   WORKSPACE_STATES,
 } from '../../../shared/records/task.ts';
 import { taskDeliverySchema } from '../../../shared/records/taskDelivery.ts';
-import { workShapeSchema } from '../../../shared/records/workShape.ts';
+import { REFERENCE_KIND_OF, workShapeSchema } from '../../../shared/records/workShape.ts';
 import type { AppDatabase } from '../appDatabase.ts';
 import { jsonColumn, numberColumn, optionalNumber, optionalText, type Row, textColumn } from '../columns.ts';
 import { EVERY_STATUS, LIVE_TASK, MISSING_INVARIANTS } from '../predicates.ts';
@@ -272,6 +272,15 @@ export class TaskStore {
       `SELECT id FROM tasks WHERE parent_id = ? AND ${CLOSED} ORDER BY closed_at, seq`,
       parentId,
     );
+  }
+
+  /** How many parts a task has, and how many of them are done, without dropped ones and reviews. */
+  programParts(parentId: string): { readonly done: number; readonly total: number } {
+    const sql = `SELECT count(*) AS total, coalesce(sum(status = 'done'), 0) AS done FROM tasks
+      WHERE parent_id = ? AND status <> 'dropped' AND NOT EXISTS
+        (SELECT 1 FROM task_references WHERE task_id = tasks.id AND kind = '${REFERENCE_KIND_OF.review_of}')`;
+    const row = prepared(this.#db, sql).get(parentId);
+    return { done: Number(row?.done), total: Number(row?.total) };
   }
 
   countLive(status: 'open' | 'active', kind: TaskKind): number {

@@ -37,6 +37,7 @@ const OPEN: TaskDetail = {
   outcomeSummary: null,
   waitingCardId: null,
   executionDeviceId: null,
+  ...{ parts: [], deliverable: 'change', merging: 'alone', care: 'standard' },
   activityLog: [{ kind: 'note', text: 'Drew the form.', at: now, folded: [] }],
   cards: [],
   asks: [],

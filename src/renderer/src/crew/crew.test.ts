@@ -27,7 +27,11 @@ const answers: HomeAnswers = {
     taught.push(word);
     return { ...EMPTY_FIRST_RUN, workingWordAt: 1, idleWordAt: 1 };
   },
-  'amx:tasks:detail': (id) => ({ ...taskRow(id), activityLog: [], cards: [], asks: [] }),
+  'amx:tasks:detail': (id) => ({
+    ...taskRow(id),
+    ...{ parts: [], deliverable: 'change', merging: 'alone', care: 'standard' },
+    ...{ activityLog: [], cards: [], asks: [] },
+  }),
   'amx:tasks:board': () => boardOf(1, [taskRow('a'), taskRow('b', { activity: 'idle' })]),
 };
 const moving = new PageStage([], answers);

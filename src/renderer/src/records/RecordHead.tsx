@@ -16,8 +16,7 @@ import {
   recordWhyFiled,
 } from '../../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
-import type { TaskView } from '../../../shared/records/taskBoard.ts';
-import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
+import type { TaskDetail, TaskPart } from '../../../shared/records/taskDetail.ts';
 import { closedWords } from '../../../shared/taskWords/endedWords.ts';
 import { withPartsStatus } from '../../../shared/taskWords/partsStatus.ts';
 import { recordAttentionOf } from '../../../shared/taskWords/recordAttention.ts';
@@ -87,10 +86,9 @@ export function RecordFiling({ detail: { filing } }: Pick<PartProps, 'detail'>) 
 
 /** The tasks that this one belongs to, waits for and holds up. */
 export function RecordRelations({ detail }: Pick<PartProps, 'detail'>) {
-  const { parentId, blockedBy, blocks, children, issue } = detail;
-  const parent = useShellStore(({ board }) => board?.tasks.find(({ id }) => id === parentId)?.key);
+  const { parent, blockedBy, blocks, children, issue } = detail;
   const rows: readonly (readonly [string, () => string, readonly string[]])[] = [
-    ['parent', recordPartOf, parent === undefined ? [] : [parent]],
+    ['parent', recordPartOf, parent ? [parent.key] : []],
     ['blocked-by', recordWaitsOn, blockedBy],
     ['blocks', recordHoldsUp, blocks],
   ];
@@ -133,10 +131,11 @@ function RecordIssue({ number, url }: NonNullable<TaskDetail['issue']>) {
 }
 
 /** The parts of a task, with a bar that tells how they stand together. */
-function RecordParts({ detail: { id: taskId, children } }: Pick<PartProps, 'detail'>) {
+function RecordParts({ detail: { parts: read, children } }: Pick<PartProps, 'detail'>) {
   const board = useShellStore((state) => state.board);
   const rows = board?.tasks ?? [];
-  const parts = rows.filter(({ parentId }) => parentId === taskId).map((part) => withPartsStatus(part, rows));
+  // A part of the board can have gone on since the record was read.
+  const parts = read.map((part) => withPartsStatus(rows.find(({ id }) => id === part.id) ?? part, rows));
   const open = parts.filter((part) => !isClosedTask(part));
   const closed = parts.filter(isClosedTask);
   const { total } = children;
@@ -173,7 +172,7 @@ function RecordParts({ detail: { id: taskId, children } }: Pick<PartProps, 'deta
   );
 }
 
-function PartRow({ part }: { readonly part: TaskView }) {
+function PartRow({ part }: { readonly part: TaskPart }) {
   const reading = taskStatusOf(part);
   return (
     <button

@@ -1,5 +1,6 @@
 import { formatNumber } from '../../../shared/i18n/language.ts';
 import {
+  cardFactCare,
   factChangeBatched,
   factChangeLocal,
   factChangePull,
@@ -8,16 +9,24 @@ import {
   recordCardClosed,
   recordCardOpen,
   recordCardsNone,
+  recordDeliversAnswer,
+  recordDeliversChange,
+  recordDeliversOperation,
   recordFactBranch,
   recordFactCrewmate,
+  recordFactDeliverable,
   recordFactDelivery,
+  recordFactMerging,
   recordFrom,
+  recordMergesAlone,
+  recordMergesAsked,
   recordResult,
 } from '../../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskActivityRow } from '../../../shared/records/taskActivity.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { feedRelativeAge } from '../../../shared/words/relativeAge.ts';
+import { RIGOR_WORDS } from '../../../shared/words/taskPolicies.ts';
 import type { RecordView } from '../state/stack/heldEntry.ts';
 import type { BodyFact, BodyLine, RecordBody } from './frame/recordBody.ts';
 
@@ -29,6 +38,17 @@ const DELIVERIES: Readonly<Record<string, () => string>> = {
   'queue-pr': factChangeBatched,
   'local-only': factChangeLocal,
 };
+
+const DELIVERABLE_WORDS = {
+  change: recordDeliversChange,
+  answer: recordDeliversAnswer,
+  operation: recordDeliversOperation,
+} as const satisfies Readonly<Record<TaskDetail['deliverable'], () => string>>;
+
+const MERGING_WORDS = {
+  alone: recordMergesAlone,
+  'asks-first': recordMergesAsked,
+} as const satisfies Readonly<Record<TaskDetail['merging'], () => string>>;
 
 /** A task's record as its frame draws it, in the window's language. */
 export function recordBodyOf(detail: TaskDetail, view: RecordView, now: number): RecordBody {
@@ -80,11 +100,17 @@ export function recordBodyOf(detail: TaskDetail, view: RecordView, now: number):
   };
 }
 
-function factsOf({ assignee, branch, delivery }: TaskDetail): readonly BodyFact[] {
+function factsOf({ assignee, branch, delivery, ...asked }: TaskDetail): readonly BodyFact[] {
   const mode = DELIVERIES[delivery?.mode ?? ''];
+  const ships = asked.deliverable === 'change';
   return [
+    { key: 'deliverable', label: recordFactDeliverable(), value: DELIVERABLE_WORDS[asked.deliverable]() },
     ...(assignee ? [{ key: 'crewmate', label: recordFactCrewmate(), value: assignee } as const] : []),
     ...(branch ? [{ key: 'branch', label: recordFactBranch(), value: branch } as const] : []),
     ...(mode ? [{ key: 'delivery', label: recordFactDelivery(), value: mode() } as const] : []),
+    ...(ships
+      ? [{ key: 'merging', label: recordFactMerging(), value: MERGING_WORDS[asked.merging]() } as const]
+      : []),
+    { key: 'care', label: cardFactCare(), value: RIGOR_WORDS[asked.care]() },
   ];
 }

@@ -38,6 +38,7 @@ const WORKING: TaskDetail = {
   outcomeSummary: null,
   waitingCardId: null,
   executionDeviceId: null,
+  ...{ parts: [], deliverable: 'change', merging: 'alone', care: 'standard' },
   activityLog: Array.from({ length: 12 }, (_, place) => ({
     kind: 'note',
     text: `Step ${place}`,
@@ -96,9 +97,22 @@ test('a record opens at the word of the home, follows its task, and leads to the
   const modelReason = { rule: 'R10', asked: 'low', served: 'low' } as const;
   const rows = [{ id: 'a', drives: 'Signs in on a phone.', result: 'Passed live' }];
   const liveValidation = { line: 'Demonstrated for this version. 1 of 1 driven.', rows };
-  await show({ ...WORKING, issue, model: 'xai/grok-9', modelReason, liveValidation });
+  const part = { ...PLANNED, id: 't9', key: 'WEB-9', title: 'The form' };
+  await show({
+    ...{ ...WORKING, issue, model: 'xai/grok-9', modelReason, liveValidation },
+    parent: { id: 't0', key: 'WEB-1', title: 'Accounts' },
+    parts: [{ ...part, status: 'done', closedReason: 'merged', closedAt: 1 }],
+    children: { total: 1, closed: 1, closedIds: ['t9'] },
+  });
   await page.until(`document.querySelector('${SHOWN} [data-record-validation]')?.textContent
     .includes('Demonstrated for this version')`);
+  const fact = (name: string) => `document.querySelector('${SHOWN} [data-record-fact=${name}]')?.textContent`;
+  await page.until(`${fact('parent')} === 'Part ofWEB-1'`);
+  await press(`${SHOWN} [data-record-fact=children] button`);
+  await press(`${SHOWN} [data-record-fact=children] button[aria-expanded=false]`);
+  await page.until(
+    `document.querySelector('${SHOWN} .record-part-row')?.textContent === 'The formWEB-9Done'`,
+  );
   const why = `document.querySelector('${SHOWN} [data-task-fact=model] .fact-note')?.textContent`;
   await page.until(`${why} === 'Looking up or explaining from what is here'`);
   await press(`${SHOWN} [data-record-fact=issue] button`);

@@ -55,7 +55,6 @@ const satellite = (waiterId: string, blockerId: string) =>
   ({ waiterId, blockerId, mode: 'satellite', arrows: [blockerId] }) as const;
 const tether = (waiterId: string, blockerId: string) =>
   ({ waiterId, blockerId, mode: 'tether', arrows: [blockerId] }) as const;
-const part = (id: string, state: 'waiting' | 'live' | 'done') => ({ id, state });
 
 export const CREW_PIECES: StagePieces = {
   ...Object.fromEntries([1, 5, 12, 24, 60].map((count) => [`crew ${count}`, piece(scripted(count, []))])),
@@ -87,14 +86,7 @@ export const CREW_PIECES: StagePieces = {
       [
         0,
         (orbit, now) => {
-          const parts = [
-            part('a', 'done'),
-            part('b', 'done'),
-            part('c1', 'live'),
-            part('c2', 'live'),
-            part('c', 'waiting'),
-          ];
-          orbit.setPrograms([{ id: 'p', parts }], now);
+          orbit.setPrograms([{ id: 'p', running: ['c1', 'c2'], done: 2, total: 5 }], now);
           orbit.setDependencies([tether('c2', 'c1')]);
         },
       ],

@@ -49,6 +49,7 @@ export class ComputerOrbits implements StageOrbits {
   readonly #placements = new Map<string, string>();
   readonly #projects = new Map<string, string>();
   #pinned: ReadonlySet<string> = new Set();
+  #programs: readonly string[] = [];
   readonly #listeners = new Set<() => void>();
   #computers: readonly StageComputer[] = [];
   #grouping: ProjectGrouping | undefined;
@@ -194,6 +195,14 @@ export class ComputerOrbits implements StageOrbits {
   }
 
   setPrograms(programs: readonly CrewProgram[], now: number): void {
+    this.#programs = programs.map(({ id }) => id);
+    for (const { id, running } of programs) {
+      // Between two parts a program stays on the computer where the last one ran.
+      const placement = running
+        .map((part) => this.#placements.get(part))
+        .findLast((one) => one !== undefined);
+      if (placement !== undefined) this.#placements.set(id, placement);
+    }
     this.#change(() => this.#orbit.setPrograms(programs, now));
   }
 
@@ -243,13 +252,15 @@ export class ComputerOrbits implements StageOrbits {
 
   #forget(): void {
     for (const known of [this.#placements, this.#projects]) {
-      for (const id of known.keys()) if (!this.#orbit.has(id)) known.delete(id);
+      for (const id of known.keys()) {
+        if (!this.#orbit.has(id) && !this.#programs.includes(id)) known.delete(id);
+      }
     }
   }
 
   /** Groups the crew anew; answers whether that changed anything. */
   #arrange(): boolean {
-    const crew = this.#orbit.present;
+    const crew = [...this.#orbit.present, ...this.#programs];
     if (this.#grouping) {
       for (const id of crew) {
         const project = this.#grouping.projectOf(id);

@@ -211,15 +211,7 @@ test('nobody is circled who circles, however waits and reviews lead round', () =
 
 test('the parts of a program circle its mark, and their results land there', () => {
   const orbit = crewOf(4, 'adaptive');
-  const part = (id: string, state: 'waiting' | 'live' | 'done') => ({ id, state });
-  const parts = [
-    part('x', 'done'),
-    part('y', 'done'),
-    part('c1', 'live'),
-    part('c2', 'live'),
-    part('z', 'waiting'),
-  ];
-  orbit.setPrograms([{ id: 'p', parts }], 0);
+  orbit.setPrograms([{ id: 'p', running: ['c1', 'c2'], done: 2, total: 5 }], 0);
   const { frame } = play(orbit, 0, 5000);
   const [program] = frame.programs;
   assert.ok(program && Math.abs(program.gem - 0.4) < 1e-6);
@@ -265,10 +257,9 @@ test('whatever comes and goes, nobody jumps and no arrow leads to nobody', () =>
         }),
       );
     } else if (chance < 28) {
-      const parts = [...new Set([one, pick(staying), pick(staying)])].map(
-        (id) => ({ id, state: 'live' }) as const,
-      );
-      orbit.setPrograms(random() < 0.4 ? [] : [{ id: `p${Math.floor(random() * 3)}`, parts }], now);
+      const running = [...new Set([one, pick(staying), pick(staying)])];
+      const program = { id: `p${Math.floor(random() * 3)}`, running, done: 0, total: 3 };
+      orbit.setPrograms(random() < 0.4 ? [] : [program], now);
     } else if (chance < 31) orbit.signal(one, random() < 0.5 ? 'report' : 'steer', now);
 
     const frame = orbit.update(now);

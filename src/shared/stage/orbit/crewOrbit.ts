@@ -485,17 +485,13 @@ export class CrewOrbit implements StageOrbits {
   ): ReadonlyMap<string, ProgramMark> {
     const running = new Set(crew.map(({ id }) => id));
     const marks = this.#programs.flatMap((program) => {
-      const nodes = program.parts.filter(({ id, state }) => state === 'live' && running.has(id));
-      const groups = Map.groupBy(nodes, ({ id }) => groupOf.get(id) ?? HOME_GROUP);
-      // A program between two parts keeps its mark where it was.
-      if (groups.size === 0) {
-        const last = [...this.#marks.values()].find(({ id }) => id === program.id);
-        groups.set(last?.group ?? this.#grouping.groupOf(program.id), []);
-      }
+      const nodes = program.running.filter((id) => running.has(id));
+      const groups = Map.groupBy(nodes, (id) => groupOf.get(id) ?? HOME_GROUP);
+      if (groups.size === 0) groups.set(this.#grouping.groupOf(program.id), []);
       return [...groups].map(([group, parts]) => {
         const key = `${program.id}\n${group}`;
         const mark = this.#marks.get(key) ?? new ProgramMark(program.id, group, gemOf(program));
-        mark.nodes = parts.map(({ id }) => id);
+        mark.nodes = parts;
         mark.gem.toward(gemOf(program), this.#now);
         return [key, mark] as const;
       });

@@ -2,10 +2,14 @@ import { smooth } from '../curves.ts';
 import { Body } from './body.ts';
 import { Glide } from './glide.ts';
 
-/** Work that is done in parts, in the order in which these were filed; a part that was dropped is none. */
+/** Work that is done in parts. */
 export interface CrewProgram {
   readonly id: string;
-  readonly parts: readonly { readonly id: string; readonly state: 'waiting' | 'live' | 'done' }[];
+  /** The parts that run, in the order in which they were filed. */
+  readonly running: readonly string[];
+  /** How many parts are done, of how many. */
+  readonly done: number;
+  readonly total: number;
 }
 
 /** How long a part's result lights its program's mark. */
@@ -33,8 +37,8 @@ export class ProgramMark {
 }
 
 /** How much of a program is done, from 0 to 1. */
-export function gemOf({ parts }: CrewProgram): number {
-  return parts.length ? parts.filter(({ state }) => state === 'done').length / parts.length : 0;
+export function gemOf({ done, total }: CrewProgram): number {
+  return total > 0 ? done / total : 0;
 }
 
 /** The mark's light, so many milliseconds after a result landed. */
