@@ -15,7 +15,10 @@ export interface AccountServices {
   readonly servedModels: { refresh(accountId: string): Promise<void> };
   /** Reads what the accounts have left, behind the answer. */
   readonly quota: { refreshAfter(reason: 'interval'): Promise<unknown> };
-  readonly homeQuota: { setKeepGoingOnCredits(accountId: string, on: boolean): void };
+  readonly homeQuota: {
+    setKeepGoingOnCredits(accountId: string, on: boolean): void;
+    signedIn(accountId: string): void;
+  };
 }
 
 export function accountHandlers(services: AccountServices) {
@@ -32,6 +35,7 @@ export function accountHandlers(services: AccountServices) {
     gone: () => string,
   ) => {
     const { id } = await signIns.run(work, signInId);
+    homeQuota.signedIn(id);
     const view = await viewOf(id, gone);
     void servedModels.refresh(id);
     void quota.refreshAfter('interval');

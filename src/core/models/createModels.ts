@@ -20,9 +20,10 @@ export function createModels(ground: ModelsGround) {
   const { accounts, fileModels, settings, ticker, events, broadcastEvent } = ground;
   const { now } = ticker;
   const listed = () => [
-    ...accounts.list().map(({ id, providerId, createdAt, enabled }) => ({
+    ...accounts.list().map(({ id, providerId, label, createdAt, enabled }) => ({
       accountId: id,
       providerId,
+      label,
       addedAt: createdAt,
       isOff: !enabled,
       models: accounts.modelsOf(id),

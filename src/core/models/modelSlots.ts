@@ -19,6 +19,8 @@ const FIRST_LISTS_MS = 5 * 60_000;
 export interface ListedAccount {
   readonly accountId: string;
   readonly providerId: string;
+  /** The account's own name, by which a model server of the person's own is known. */
+  readonly label?: string;
   readonly addedAt?: number;
   /** The person turned it off. */
   readonly isOff?: boolean;
@@ -181,21 +183,27 @@ export class ModelSlots {
   /** One row for each family, and for whatever else stands at a level; the rest can be asked for by name. */
   view(): ModelSlotsView {
     const saved = this.#saved();
-    const models = modelsOfAll(this.#options.accounts());
+    const accounts = this.#options.accounts();
+    const names = new Map(accounts.map(({ providerId, label }) => [providerId, label]));
+    const models = modelsOfAll(accounts);
     const listed = listedIds(models);
     const rows = models.map((model) => {
       const key = offeringKey(model);
       const slots = [...slotsIn(saved, model)];
-      return { row: this.#row(model, slots), hasRow: listed.has(key) || slots.length > 0 };
+      return { row: this.#row(model, slots, names), hasRow: listed.has(key) || slots.length > 0 };
     });
     const those = (hasRow: boolean) => rows.flatMap((one) => (one.hasRow === hasRow ? one.row : []));
     return { models: those(true), byName: those(false) };
   }
 
-  #row({ provider, id, name = id }: ListedAccount['models'][number], slots: Slot[]): SlotModelView {
+  #row(
+    { provider, id, name = id }: ListedAccount['models'][number],
+    slots: Slot[],
+    names: ReadonlyMap<string, string | undefined>,
+  ): SlotModelView {
     return {
       provider,
-      providerLabel: providerOf(provider)?.name ?? provider,
+      providerLabel: providerOf(provider)?.name ?? names.get(provider) ?? provider,
       id,
       label: name,
       slots,

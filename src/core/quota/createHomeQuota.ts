@@ -7,7 +7,7 @@ import type { QuotaFollowers } from '../fanOuts.ts';
 import type { SteerwrightAgent } from '../steerwright/agent.ts';
 import { CreditsWatch, creditsAnswer } from './creditsWatch.ts';
 import type { QuotaService } from './quotaService.ts';
-import { syncNeedsReauthCards } from './signInCards.ts';
+import { needsReauthCardId, syncNeedsReauthCards } from './signInCards.ts';
 
 export interface HomeQuotaGround {
   readonly quota: QuotaService;
@@ -43,6 +43,10 @@ export function createHomeQuota(ground: HomeQuotaGround) {
   };
   const homeQuota = {
     followers: () => followers,
+    /** What asked for a sign-in has it, whether or not the next reading works. */
+    signedIn(accountId: string): void {
+      cards.hostCards.clearAuthDecisionCard(needsReauthCardId(accountId));
+    },
     setKeepGoingOnCredits(accountId: string, on: boolean): void {
       accounts.setKeepGoingOnCredits(accountId, on);
       const row = quota.latest()?.providers.find((one) => one.accountId === accountId);

@@ -39,6 +39,7 @@ test('credits that answer end the hold of a spent allowance, once the person let
     broadcast: () => {},
     servesOnCredits: () => isOn && !isHeld,
   });
+  const cleared: string[] = [];
   const notes: unknown[] = [];
   const { homeQuota } = createHomeQuota({
     quota,
@@ -53,7 +54,10 @@ test('credits that answer end the hold of a spent allowance, once the person let
         return ends;
       },
     },
-    cards: { snapshot: () => [], hostCards: Object.create(null) },
+    cards: {
+      snapshot: () => [],
+      hostCards: { ...Object.create(null), clearAuthDecisionCard: (id: string) => void cleared.push(id) },
+    },
     steerwright: { onQuotaRefreshed: () => {} },
     supervisor: { members: { starting: { sweepGates: () => {} } } },
     resetWeigher: { look() {} },
@@ -75,6 +79,8 @@ test('credits that answer end the hold of a spent allowance, once the person let
   await refresh('none');
   assert.equal(await refresh('balance'), true);
   assert.equal(notes.length, 3);
+  homeQuota.signedIn('a');
+  assert.deepEqual(cleared, ['card-account-sign-in-a'], 'whether or not the next reading works');
 });
 
 test("Bedrock's accounts tell what was spent, and what keeps them from serving", () => {

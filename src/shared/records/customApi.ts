@@ -119,10 +119,21 @@ export const customApiInputSchema = z.object({
 export type CustomApiInput = z.infer<typeof customApiInputSchema>;
 
 /** A connection as its form sends it. What is saved already and secret stays where it is: the form only names it. */
+const customFileDefinitionSchema = z.object({
+  label: z.string(),
+  baseUrl: z.string(),
+  protocol: customApiProtocolSchema,
+  headers: z.array(z.object({ name: z.string(), value: z.string() })),
+  models: z.array(customApiModelSchema),
+});
+export type CustomFileDefinition = z.infer<typeof customFileDefinitionSchema>;
+
 export const customApiDraftSchema = z.strictObject({
   ...shared,
   /** The entry of the connection file that is approved with it; an edit leaves the saved one as it is. */
   file: shared.file,
+  /** What that entry said when the form was opened on it. By now it can say something else, which nobody approved. */
+  definition: customFileDefinitionSchema.optional(),
   credential: z.discriminatedUnion('kind', [
     ...customApiCredentialSchema.options,
     z.strictObject({ kind: z.literal('saved') }),
@@ -203,18 +214,9 @@ export type CustomApiView = z.infer<typeof customApiViewSchema>;
 export const customFileConnectionSchema = z.object({
   name: z.string(),
   warnings: z.array(z.object({ kind: z.string(), key: z.string(), model: z.string().optional() })),
-  definition: z
-    .object({
-      label: z.string(),
-      baseUrl: z.string(),
-      protocol: customApiProtocolSchema,
-      headers: z.array(z.object({ name: z.string(), value: z.string() })),
-      models: z.array(customApiModelSchema),
-    })
-    .optional(),
+  definition: customFileDefinitionSchema.optional(),
 });
 export type CustomFileConnection = z.infer<typeof customFileConnectionSchema>;
-export type CustomFileDefinition = NonNullable<CustomFileConnection['definition']>;
 
 /** The person's connection file: none is chosen, or it says these, or it can't be read. */
 export const customFileViewSchema = z.object({

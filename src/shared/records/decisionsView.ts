@@ -8,6 +8,8 @@ export type Disclosure = z.infer<typeof disclosureSchema>;
 export const decisionUseViewSchema = z.object({
   id: z.string(),
   name: z.string(),
+  /** What it does. */
+  line: z.string(),
   on: z.boolean(),
   kind: z.enum(['always-on', 'switchable']),
   /** Turning it on takes an approval that the person has not given yet. */

@@ -1,16 +1,23 @@
 import {
   decisionUseCardReader,
+  decisionUseCardReaderLine,
   decisionUseComputer,
+  decisionUseComputerLine,
   decisionUseEventScreen,
+  decisionUseEventScreenLine,
   decisionUseKind,
+  decisionUseKindLine,
   decisionUseReplyChecks,
+  decisionUseReplyChecksLine,
   decisionUseSavedReset,
   decisionUseSavedResetChoice,
   decisionUseSavedResetCost,
+  decisionUseSavedResetLine,
   decisionUseSavedResetShared,
   decisionUseTags,
   decisionUseTagsChoice,
   decisionUseTagsCost,
+  decisionUseTagsLine,
   decisionUseTagsShared,
 } from '../i18n/messages.ts';
 import { type DecisionsSettings, type DecisionUses, egressOf } from '../records/decisions.ts';
@@ -23,6 +30,8 @@ export const DECISION_APPROVAL_VERSION = 2;
 interface DecisionUseDeclaration {
   readonly id: string;
   readonly name: () => string;
+  /** What it does, in a sentence. */
+  readonly line: () => string;
   readonly kind: 'always-on' | 'switchable';
   readonly onByDefault: boolean;
   /** The first approval screen that told of the use: an outside model gets it only with that approval or a later one. */
@@ -45,29 +54,73 @@ const savedResetDisclosure = () => ({
 
 /** What the app asks a decision model about. */
 export const DECISION_USES = [
-  { id: 'kind', name: decisionUseKind, kind: 'always-on', onByDefault: true, approval: 1 },
   {
-    ...{ id: 'reply-checks', name: decisionUseReplyChecks, kind: 'switchable', onByDefault: true },
+    id: 'kind',
+    name: decisionUseKind,
+    line: decisionUseKindLine,
+    kind: 'always-on',
+    onByDefault: true,
+    approval: 1,
+  },
+  {
+    ...{
+      id: 'reply-checks',
+      name: decisionUseReplyChecks,
+      line: decisionUseReplyChecksLine,
+      kind: 'switchable',
+      onByDefault: true,
+    },
     approval: 2,
   },
   {
-    ...{ id: 'computer', name: decisionUseComputer, kind: 'switchable', onByDefault: true },
+    ...{
+      id: 'computer',
+      name: decisionUseComputer,
+      line: decisionUseComputerLine,
+      kind: 'switchable',
+      onByDefault: true,
+    },
     ...{ approval: 1, unasked: true },
   },
   {
-    ...{ id: 'tags', name: decisionUseTags, kind: 'switchable', onByDefault: false, approval: 1 },
+    ...{
+      id: 'tags',
+      name: decisionUseTags,
+      line: decisionUseTagsLine,
+      kind: 'switchable',
+      onByDefault: false,
+      approval: 1,
+    },
     disclosure: tagsDisclosure,
   },
   {
-    ...{ id: 'saved-reset', name: decisionUseSavedReset, kind: 'switchable', onByDefault: false },
+    ...{
+      id: 'saved-reset',
+      name: decisionUseSavedReset,
+      line: decisionUseSavedResetLine,
+      kind: 'switchable',
+      onByDefault: false,
+    },
     ...{ approval: 1, disclosure: savedResetDisclosure },
   },
   {
-    ...{ id: 'card-reader', name: decisionUseCardReader, kind: 'switchable', onByDefault: false },
+    ...{
+      id: 'card-reader',
+      name: decisionUseCardReader,
+      line: decisionUseCardReaderLine,
+      kind: 'switchable',
+      onByDefault: false,
+    },
     ...{ approval: 1, unasked: true },
   },
   {
-    ...{ id: 'event-screen', name: decisionUseEventScreen, kind: 'switchable', onByDefault: false },
+    ...{
+      id: 'event-screen',
+      name: decisionUseEventScreen,
+      line: decisionUseEventScreenLine,
+      kind: 'switchable',
+      onByDefault: false,
+    },
     approval: 1,
   },
 ] as const satisfies readonly DecisionUseDeclaration[];
@@ -104,6 +157,7 @@ export function decisionUsesView(
       : {
           id: use.id,
           name: use.name(),
+          line: use.line(),
           on: decisionUseSwitchedOn(use.id, settings, switches),
           kind: use.kind,
           needsApproval: needsApproval(use, settings),

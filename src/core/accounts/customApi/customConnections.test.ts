@@ -193,8 +193,9 @@ test('the connection file changes names and limits by itself, and where requests
   ];
   const apply = (read: readonly CustomFileConnection[] | null) => Promise.all(connections.applyFile(read));
   await apply(file());
-  const id = await saved(connections, { ...draft, models: definition.models, file: 'harbour' });
-  const paused = await saved(connections, { ...draft, models: definition.models, file: 'harbour' }, true);
+  const approved = { ...draft, models: definition.models, file: 'harbour', definition };
+  const id = await saved(connections, approved);
+  const paused = await saved(connections, approved, true);
   await apply(file());
   const asked = server.requests.length;
   const view = () => connections.views().find(({ accountId }) => accountId === id);
@@ -205,6 +206,8 @@ test('the connection file changes names and limits by itself, and where requests
   assert.deepEqual([view()?.models[0]?.name, accounts.get(id)?.label], ['Swift', 'Quay']);
   assert.deepEqual([accounts.availableModels().length, server.requests.length], [1, asked]);
 
+  await apply(file({ label: 'Quay' }));
+  assert.deepEqual([view()?.models[0]?.name, view()?.models[0]?.cost], [undefined, undefined]);
   await apply(file({ models: [{ ...priced, context: 32_768 }] }));
   assert.deepEqual([view()?.models[0]?.context, view()?.models[0]?.checked], [32_768, true]);
   assert(server.requests.length > asked);
@@ -213,8 +216,14 @@ test('the connection file changes names and limits by itself, and where requests
 
   const elsewhere = await ModelServer.start();
   t.after(() => elsewhere.close());
+  const { draftId = '' } = await connections.prepare(approved);
+  await connections.check(draftId);
   const before = server.requests.length;
   await apply(file({ baseUrl: `${elsewhere.url}/v1` }));
+  const late = await connections.save(draftId, false);
+  const lateView = connections.views().find(({ accountId }) => accountId === late);
+  assert.equal(lateView?.file?.state, 'changed', 'the approval was for the address that stood there before');
+  await accounts.remove(late);
   assert.deepEqual([view()?.file?.state, accounts.availableModels()], ['changed', []]);
   const models = [{ ...priced, context: 32_768 }];
   await saved(connections, { ...draft, models, credential: { kind: 'saved' }, replaces: id });

@@ -51,8 +51,8 @@ export class CustomConnections {
   /** The newest check pass of each connection or draft. */
   readonly #passes = new Map<string, AbortController>();
   readonly #failures = new Map<string, CheckFailures>();
-  /** By entry, as last read; what a connection is approved from. */
-  #file: readonly CustomFileConnection[] = [];
+  /** By entry, as last read; null where none is chosen. */
+  #file: readonly CustomFileConnection[] | null = null;
 
   constructor(options: CustomConnectionsOptions) {
     this.#options = options;
@@ -126,8 +126,9 @@ export class CustomConnections {
     if (!paused && !isUsable(connection)) throw new Error(customApiNotChecked());
     const { accounts, backend } = this.#options;
     const { label, file } = connection.input;
-    const definition = connection.definition ?? this.#file.find(({ name }) => name === file)?.definition;
-    const saved = { ...connection, ...(definition && { definition }) };
+    const entry = this.#file?.find(({ name }) => name === file);
+    // The file may have changed while the form was open. What it says now isn't what the person approved.
+    const saved = file === undefined || !this.#file ? connection : followDefinition(connection, entry);
     const there = replaces === undefined ? undefined : accounts.get(replaces);
     const id = there?.id ?? randomUUID();
     const providerId = there?.providerId ?? `zw-custom-${randomBytes(8).toString('hex')}`;
@@ -171,7 +172,7 @@ export class CustomConnections {
    * this changes, which settles when its checks are through.
    */
   applyFile(read: readonly CustomFileConnection[] | null): readonly Promise<void>[] {
-    this.#file = read ?? [];
+    this.#file = read;
     return this.#accounts().flatMap((account) => {
       const connection = this.#connectionOf(account.id);
       const name = connection?.input.file;

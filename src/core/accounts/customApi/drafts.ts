@@ -67,7 +67,7 @@ export class Drafts {
       if (needs.length > 0) return { ...told, mode, needs };
       const draftId = randomUUID();
       // An edit approves nothing of what the connection file says by now.
-      const definition = draft.file === undefined ? saved?.definition : undefined;
+      const definition = draft.file === undefined ? saved?.definition : draft.definition;
       const connection = { input, proofs: saved?.proofs ?? {}, ...(definition && { definition }) };
       this.set(draftId, { connection, replaces: draft.replaces });
       return { ...told, mode, draftId };
@@ -84,7 +84,7 @@ export class Drafts {
 
 /** What is saved and secret goes along only to the server that it was approved for. */
 function inputOf(
-  { credential, headers, replaces: _, exception, ...draft }: CustomApiDraft,
+  { credential, headers, replaces: _, definition: _approved, exception, ...draft }: CustomApiDraft,
   mode: CustomApiMode,
   saved: CustomApiInput | undefined,
 ): CustomApiInput {

@@ -44,8 +44,10 @@ function approvedOf({ baseUrl, protocol, headers, models }: CustomFileDefinition
   return { baseUrl, protocol, headers, models: models.map(({ id, input }) => ({ id, input })) };
 }
 
-/** Only what the file itself changed: the person may have set the rest otherwise when they approved it. */
+/** Only what the file itself changed or no longer says: the person may have set the rest otherwise when they approved it. */
 function changesOf(before: CustomApiModel | undefined, now: CustomApiModel): Partial<CustomApiModel> {
   const known: Readonly<Record<string, unknown>> = { ...before };
-  return Object.fromEntries(Object.entries(now).filter(([name, value]) => !sameValue(known[name], value)));
+  const said: Readonly<Record<string, unknown>> = { ...now };
+  const changed = Object.keys({ ...known, ...said }).filter((name) => !sameValue(known[name], said[name]));
+  return Object.fromEntries(changed.map((name) => [name, said[name]]));
 }

@@ -185,7 +185,12 @@ test('a profile that cannot sign says so once, and why where AWS tells it', () =
   const own = "The AWS profile harbour can't sign requests now. Sign in to AWS again.";
   assert.equal(words(new Error('The session has expired.')), own);
   const refusal = Object.assign(new Error('No access.'), { name: 'AccessDeniedException' });
-  assert.equal(words(refusal), `${own} AccessDeniedException: No access.`);
+  assert.equal(words(refusal), 'AccessDeniedException: No access.', 'no sign-in mends that');
+  const passedOn = new Error('ForbiddenException: No access.');
+  const causes = [refusal, passedOn, Object.assign(new Error('Slow down.'), { name: 'ThrottlingException' })];
+  const expired = Object.assign(new Error('It expired.'), { name: 'ExpiredTokenException' });
+  const needs = [...causes, expired].map((cause) => new BedrockProfileError('harbour', cause).needsSignIn);
+  assert.deepEqual(needs, [false, false, false, true]);
 });
 
 test('profiles of one AWS sign-in are told as one, and the AWS program gets none of the shell', () => {

@@ -1,5 +1,5 @@
 import type { AssistantMessageDiagnostic } from '@earendil-works/pi-ai';
-import { bedrockProfileCannotSign } from '../../../shared/i18n/messages.ts';
+import { bedrockProfileCannotSign, bedrockProfileRefused } from '../../../shared/i18n/messages.ts';
 import { errorCode } from '../../common/errorCode.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { CustomApiError } from '../customApi/customApiError.ts';
@@ -7,9 +7,16 @@ import { CustomApiError } from '../customApi/customApiError.ts';
 /** The account's AWS profile gave nothing to sign with. */
 export class BedrockProfileError extends Error {
   override readonly name = 'BedrockProfileError';
+  /** Signing in to AWS again can help. It can't where AWS knows who asks, and refuses them or has too much to do. */
+  readonly needsSignIn: boolean;
 
   constructor(profile: string, cause: unknown) {
-    super(bedrockProfileCannotSign({ profile }), { cause });
+    const refusal = causesOf(cause).find(isOtherRefusal);
+    const words = refusal
+      ? bedrockProfileRefused({ profile, reason: redactSecretWords(refusal.message) })
+      : bedrockProfileCannotSign({ profile });
+    super(words, { cause });
+    this.needsSignIn = refusal === undefined;
   }
 }
 
@@ -72,7 +79,7 @@ export function bedrockFailureWords(error: unknown, hasKey: boolean): string {
   const words = refusal && [refusal.status, `${refusal.name}:`, refusal.message].filter(Boolean).join(' ');
   const own = outer?.message ?? String(error);
   return redactSecretWords(
-    outer instanceof BedrockProfileError && words ? `${own} ${words}` : (words ?? own),
+    outer instanceof BedrockProfileError && outer.needsSignIn && words ? `${own} ${words}` : (words ?? own),
   );
 }
 
@@ -91,6 +98,13 @@ export function bedrockDiagnostic(error: unknown): AssistantMessageDiagnostic {
       ...(isOfProfile && { stage: 'credential_resolution' }),
     },
   };
+}
+
+/** By name, also at the head of the message: AWS's library passes some refusals on as words alone. */
+const OTHER_REFUSAL = /^(?:AccessDenied|Forbidden|Throttling|TooManyRequests)(?:Exception)?\b/;
+
+function isOtherRefusal(error: Error): boolean {
+  return OTHER_REFUSAL.test(error.name) || OTHER_REFUSAL.test(error.message) || statusOf(error) === 429;
 }
 
 function causesOf(error: unknown): readonly Error[] {

@@ -34,7 +34,8 @@ export async function bedrockAccountProvider(options: BedrockAccountOptions): Pr
       hasKey: access?.key !== undefined,
       region: access?.region,
       settled(failure) {
-        const isRefused = failure instanceof BedrockProfileError || refusesBedrockKey(failure);
+        const isRefused =
+          failure instanceof BedrockProfileError ? failure.needsSignIn : refusesBedrockKey(failure);
         if (access?.profile) options.profileSigned?.(!isRefused);
       },
     };

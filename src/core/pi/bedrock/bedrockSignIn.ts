@@ -152,7 +152,7 @@ async function answeringModels(
   const ask = () => answering(access, signal);
   try {
     const models = await ask().catch(async (error: unknown) => {
-      const isSignedOut = error instanceof BedrockProfileError && profile !== undefined;
+      const isSignedOut = error instanceof BedrockProfileError && error.needsSignIn && profile !== undefined;
       if (isSignedOut && (await signProfileIn(profile, signal))) return ask();
       throw error;
     });

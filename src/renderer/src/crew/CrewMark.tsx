@@ -27,6 +27,7 @@ export function CrewMark({ id, isInteractive, isPicked, summary, word, onFocus }
   const name = showsNames && task?.model ? (modelOfKey(task.model)?.id ?? task.model) : undefined;
   const place = useRef<HTMLDivElement>(null);
   const isOpen = summary !== undefined && !summary.isLeaving;
+  const taught = word && (word.word === 'working' ? crewStateWorking() : crewStateIdle());
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears where the focus goes, and takes nothing itself.
     <div
@@ -34,6 +35,7 @@ export function CrewMark({ id, isInteractive, isPicked, summary, word, onFocus }
       className="crew-mark"
       data-crew-place={id}
       data-model-name={name}
+      data-state-word={word?.on ? taught : undefined}
       data-open={isOpen || undefined}
       data-picked={isPicked || undefined}
       // The keys in its summary belong to it.
@@ -50,7 +52,7 @@ export function CrewMark({ id, isInteractive, isPicked, summary, word, onFocus }
       )}
       {word && (
         <span className="crew-state" data-on={word.on} aria-hidden>
-          {word.word === 'working' ? crewStateWorking() : crewStateIdle()}
+          {taught}
         </span>
       )}
       <button

@@ -66,6 +66,7 @@ export function CustomApiDialog({ label = accountsCustomApi(), seed = {}, onClos
     <Dialog title={label} onClose={onClose}>
       <form
         className="custom-api"
+        aria-busy={work !== null}
         onSubmit={(event) => {
           event.preventDefault();
           void save(false);

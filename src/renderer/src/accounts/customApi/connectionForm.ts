@@ -163,7 +163,7 @@ export function draftOf(form: ConnectionForm, { saved, file }: FormSeed): Custom
       isApproved(form, 'certificates') && { certificates: { pem, fingerprints: [...fingerprints] } }),
     models: form.models.map(modelOf),
     ...(saved && { replaces: saved.accountId }),
-    ...(file && { file: file.name }),
+    ...(file && { file: file.name, definition: file.definition }),
   };
 }
 

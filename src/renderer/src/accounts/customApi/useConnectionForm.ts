@@ -44,6 +44,8 @@ export function useConnectionForm(seed: FormSeed, onSaved: () => void) {
   const isDrawn = useRef(true);
 
   const change = (changed: Partial<ConnectionForm>, ...mended: readonly FormPlace[]) => {
+    // What is checked and saved is what stood there at the press: nothing typed since would be kept.
+    if (work) return;
     setForm((now) => ({ ...now, ...changed }));
     if (mended.length === 0) return;
     setErrors(({ fields, rows }) => ({

@@ -23,11 +23,13 @@ test('keys of tasks link in their order, but not the one of the record that name
 
 test('a body follows the board, and asks once for what the board does not list', async () => {
   let board: Map<string, LinkedTask> | undefined;
+  let fails = true;
   const read: string[][] = [];
   const told: (readonly string[])[] = [];
   const links = new TaskLinks(() => ({
     onBoard: board && ((key) => board?.get(key)),
     async read(keys) {
+      if (fails) throw new Error('The home is away.');
       read.push([...keys]);
       return keys.includes('OLD-1') ? [{ key: 'OLD-1', id: 'old' }] : [];
     },
@@ -36,6 +38,9 @@ test('a body follows the board, and asks once for what the board does not list',
   links.want(['NEW-1', 'OLD-1', 'UTF-8']);
   assert.deepEqual([read, told], [[], []], 'nothing is known before the board is');
   board = new Map();
+  links.follow();
+  await settled();
+  fails = false;
   links.follow();
   await settled();
   board = new Map([['NEW-1', { id: 'new' }]]);

@@ -1,4 +1,3 @@
-import { ignored } from '../../common/ignored.ts';
 import { LINKED_KEYS_MAX } from '../../frameRealm/limits.ts';
 
 /** What a key is looked up for. */
@@ -63,10 +62,16 @@ export class TaskLinks {
       .slice(0, LINKED_KEYS_MAX - this.#offBoard.size);
     if (missing.length === 0) return;
     for (const key of missing) this.#offBoard.set(key, undefined);
-    read(missing).then((found) => {
-      for (const { key, id } of found) this.#offBoard.set(key, { id });
-      this.#tell();
-    }, ignored);
+    read(missing).then(
+      (found) => {
+        for (const { key, id } of found) this.#offBoard.set(key, { id });
+        this.#tell();
+      },
+      () => {
+        // Nobody knows yet: the next board asks again.
+        for (const key of missing) this.#offBoard.delete(key);
+      },
+    );
   }
 
   #tell(): void {

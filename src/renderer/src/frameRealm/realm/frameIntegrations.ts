@@ -13,6 +13,7 @@ export function frameIntegrations(
       const read = () => bridge.store({ op: 'get', key }).then((entry) => eventEntry(entry));
       const complain = (error: unknown) => console.warn(`integrations.on "${name}" ${event}:`, error);
       let seen: number | undefined;
+      let isOver = false;
       // What was there before is no news; what comes meanwhile waits for that to be known.
       let turn = read().then((entry) => {
         seen = entry?.at;
@@ -20,12 +21,16 @@ export function frameIntegrations(
       const end = bridge.on('store', (changed) => {
         if (changed !== key) return;
         turn = turn.then(read).then((entry) => {
-          if (!entry || entry.at === seen) return;
+          // It may have stopped listening while the event was read.
+          if (isOver || !entry || entry.at === seen) return;
           seen = entry.at;
           listener(entry.items);
         }, complain);
       });
-      return end;
+      return () => {
+        isOver = true;
+        end();
+      };
     },
   };
 }

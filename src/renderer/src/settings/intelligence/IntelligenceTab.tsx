@@ -8,7 +8,7 @@ import { LocalSeatSection } from './LocalSeatSection.tsx';
 import { ModelsBlock } from './models/ModelsBlock.tsx';
 import { SteerwrightModelRow } from './SteerwrightModelRow.tsx';
 import { Subscriptions } from './Subscriptions.tsx';
-import { useSteerwrightSeat } from './useSteerwrightSeat.ts';
+import { type SteerwrightSeatFacts, useSteerwrightSeat } from './useSteerwrightSeat.ts';
 
 /** What the steerwright and the crew think with. */
 export function IntelligenceTab() {
@@ -18,6 +18,7 @@ export function IntelligenceTab() {
     <>
       <Subscriptions
         steerwrightAccount={seat.value?.seat.accountId ?? null}
+        isServed={seat.value === null || isServedLocally(seat.value)}
         onRefreshed={() => void seat.refresh()}
       />
       <CustomConnections />
@@ -43,4 +44,10 @@ export function IntelligenceTab() {
       />
     </>
   );
+}
+
+/** Whether a model answers that needs no account: the steerwright's own, or one of the person's models file. */
+function isServedLocally({ local, models }: SteerwrightSeatFacts): boolean {
+  const isSeated = local?.enabled === true && local.endpoint !== '' && local.model !== '';
+  return isSeated || models.models.length > 0;
 }

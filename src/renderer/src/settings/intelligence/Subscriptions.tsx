@@ -25,12 +25,14 @@ import './Subscriptions.css';
 
 export interface SubscriptionsProps {
   readonly steerwrightAccount: string | null;
+  /** A model of the person's own answers, which needs no account. */
+  readonly isServed: boolean;
   /** Every allowance was read again, and with it what the accounts offer. */
   readonly onRefreshed: () => void;
 }
 
 /** The person's model accounts, and the way to connect another. */
-export function Subscriptions({ steerwrightAccount, onRefreshed }: SubscriptionsProps) {
+export function Subscriptions({ steerwrightAccount, isServed, onRefreshed }: SubscriptionsProps) {
   const { value, error, change, refresh } = useAccounts();
   const [isAdding, setAdding] = useState(false);
   const quota = useSettingSave(ambrovex.quota.snapshot, {
@@ -75,7 +77,7 @@ export function Subscriptions({ steerwrightAccount, onRefreshed }: Subscriptions
       ))}
       {value && (isEmpty || isAdding || addsNew) && (
         <div ref={isEmpty ? undefined : scrollToNew} className="subscriptions-add">
-          {value.accounts.length === 0 && <p>{settingsSubscriptionsEmpty()}</p>}
+          {value.accounts.length === 0 && !isServed && <p>{settingsSubscriptionsEmpty()}</p>}
           <ConnectChips accounts={accounts} providers={value.providers}>
             <CustomApiChip />
           </ConnectChips>

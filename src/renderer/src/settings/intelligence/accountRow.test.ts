@@ -69,6 +69,9 @@ test('a row says what to do, and a Claude login that was never there is no failu
   assert.deepEqual([first.dot, first.dotLabel, first.stateTone], ['ring', 'not signed in yet', undefined]);
   const out = rowView(account({ connected: false, providerId: 'openrouter' }), undefined, NOW);
   assert.deepEqual([out.dot, out.stateText, out.signIn], ['danger', 'Sign in again.', true]);
+  const aws = account({ providerId: 'amazon-bedrock' });
+  const profile = rowView(aws, reading({ status: 'unavailable', detail: 'It ran out.' }), NOW);
+  assert.deepEqual([profile.dot, profile.stateText, profile.signIn], ['warn', 'It ran out.', true]);
   const held = (className: 'no_headroom' | 'refused' | 'signed_out', detail?: string) =>
     rowView(account({ cutOff: { class: className, since: 0 }, ...(detail && { detail }) }), reading(), NOW);
   assert.deepEqual(

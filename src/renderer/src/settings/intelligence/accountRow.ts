@@ -127,8 +127,13 @@ function viewOfKind(kind: RowKind, account: Account, row: Row, now: number): Row
     case 'ok':
     case 'stale':
       return plain;
-    default:
-      return { ...plain, stateText: plain.stateText ?? row?.detail ?? emptyQuotaText(kind) };
+    default: {
+      const view = { ...plain, stateText: plain.stateText ?? row?.detail ?? emptyQuotaText(kind) };
+      const isProfileOut = kind === 'unavailable' && account.providerId === BEDROCK_PROVIDER_ID;
+      return isProfileOut
+        ? { ...view, stateTone: 'danger', signIn: true, dot: 'warn', dotLabel: settingsSubscriptionsHold() }
+        : view;
+    }
   }
 }
 

@@ -46,7 +46,7 @@ export interface PanelRowProps {
 export function PanelRow({ row, isStop, onFocus, onStep, onDrop }: PanelRowProps) {
   const { panel, state, gate } = row;
   const { id, title } = panel;
-  const element = useRef<HTMLDivElement>(null);
+  const element = useRef<HTMLLIElement>(null);
   const { drag, handle } = usePanelDrag(id, onDrop, rowTargets);
   const isHidden = state === 'hidden';
   const turn = () => (isHidden ? railStore.show(id) : railStore.hide(id));
@@ -64,16 +64,12 @@ export function PanelRow({ row, isStop, onFocus, onStep, onDrop }: PanelRowProps
   const words = state === 'waiting' ? GATE_WORDS[gate ?? 'batches'] : STATE_WORDS[state];
   return (
     <>
-      <div
+      <li
         {...handle}
         ref={element}
-        role="option"
-        aria-selected={!isHidden}
-        aria-label={`${title}, ${words()}`}
         className="panels-row"
         data-panels-row={id}
         data-panels-state={state}
-        tabIndex={isStop ? 0 : -1}
         onFocus={onFocus}
         onKeyDown={press}
       >
@@ -81,11 +77,11 @@ export function PanelRow({ row, isStop, onFocus, onStep, onDrop }: PanelRowProps
         <span className="panels-row-state">{words()}</span>
         <Switch
           checked={!isHidden}
-          aria-label={settingsPanelsShow({ title })}
-          tabIndex={-1}
+          aria-label={`${settingsPanelsShow({ title })}, ${words()}`}
+          tabIndex={isStop ? 0 : -1}
           onChange={turn}
         />
-      </div>
+      </li>
       <PanelDragMarks drag={drag} title={title} within={element.current} />
     </>
   );

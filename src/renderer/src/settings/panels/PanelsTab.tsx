@@ -46,7 +46,7 @@ export function PanelsTab() {
   /** A row that was moved is drawn in another place, and keeps the focus there. */
   const [moved, setMoved] = useState<{ readonly id: string }>();
   useLayoutEffect(() => {
-    if (moved) rowOf(list.current, moved.id)?.focus();
+    if (moved) switchOf(list.current, moved.id)?.focus();
   }, [moved]);
 
   const walk = (event: KeyboardEvent) => {
@@ -54,27 +54,32 @@ export function PanelsTab() {
     if (!step || event.key === 'ArrowLeft' || event.key === 'ArrowRight') return;
     event.preventDefault();
     const next = ids[stepTo(step, ids.indexOf(stop ?? ''), ids.length)];
-    if (next !== undefined) rowOf(list.current, next)?.focus();
+    if (next !== undefined) switchOf(list.current, next)?.focus();
   };
   const drawSlot = ({ slot, rows }: PanelRowsInSlot) => (
     <div key={slot.y} className="panels-slot">
       <Label>{PARTS[slot.y]()}</Label>
-      <div role="listbox" aria-label={SLOTS[slot.x][slot.y]()} data-panels-slot={slotName(slot)}>
-        {rows.map((row) => (
-          <PanelRow
-            key={row.panel.id}
-            row={row}
-            isStop={row.panel.id === stop}
-            onFocus={() => setFocused(row.panel.id)}
-            onStep={(step) => {
-              if (railStore.step(row.panel.id, step, known, shownIn(slots))) setMoved({ id: row.panel.id });
-            }}
-            onDrop={(target) => {
-              railStore.move(row.panel.id, target, known);
-              setMoved({ id: row.panel.id });
-            }}
-          />
-        ))}
+      <div data-panels-slot={slotName(slot)}>
+        {rows.length > 0 && (
+          <ul aria-label={SLOTS[slot.x][slot.y]()}>
+            {rows.map((row) => (
+              <PanelRow
+                key={row.panel.id}
+                row={row}
+                isStop={row.panel.id === stop}
+                onFocus={() => setFocused(row.panel.id)}
+                onStep={(step) => {
+                  if (railStore.step(row.panel.id, step, known, shownIn(slots)))
+                    setMoved({ id: row.panel.id });
+                }}
+                onDrop={(target) => {
+                  railStore.move(row.panel.id, target, known);
+                  setMoved({ id: row.panel.id });
+                }}
+              />
+            ))}
+          </ul>
+        )}
         {rows.length === 0 && <p className="panels-none">{settingsPanelsNone()}</p>}
       </div>
     </div>
@@ -97,8 +102,9 @@ export function PanelsTab() {
   );
 }
 
-function rowOf(list: Element | null, id: string): HTMLElement | null {
-  return list?.querySelector<HTMLElement>(`[data-panels-row="${CSS.escape(id)}"]`) ?? null;
+/** The switch of a row, which holds its focus. */
+function switchOf(list: Element | null, id: string): HTMLElement | null {
+  return list?.querySelector<HTMLElement>(`[data-panels-row="${CSS.escape(id)}"] [role=switch]`) ?? null;
 }
 
 /** The panels that a step counts: those that a person sees on the rails, folded for room or not. */

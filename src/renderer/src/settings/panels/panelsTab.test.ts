@@ -32,13 +32,14 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
   const rows = `[...document.querySelectorAll('[data-panels-slot]')].map((slot) => slot.dataset.panelsSlot + ': ' +
     [...slot.querySelectorAll('[data-panels-row]')].map((row) => row.dataset.panelsRow).join(' ')).join(', ')`;
   const state = (id: string) => `document.querySelector('[data-panels-row="${id}"]').dataset.panelsState`;
-  const isAt = (id: string) => until(`document.activeElement.dataset.panelsRow === '${id}'`);
+  const isAt = (id: string) =>
+    until(`document.activeElement.closest('[data-panels-row]')?.dataset.panelsRow === '${id}'`);
   const start =
     'left top: , left bottom: activity, right top: one two three, right bottom: now knowledge automation';
   await until(`${rows} === '${start}'`);
   assert.equal(await person.read(state('knowledge')), 'waiting');
 
-  await person.read(`document.querySelector('[data-panels-row="activity"]').focus()`);
+  await person.read(`document.querySelector('[data-panels-row="activity"] [role=switch]').focus()`);
   await person.press('ArrowDown');
   await isAt('one');
   await person.press(' ');

@@ -43,6 +43,10 @@ test('choices show at once, and go out together for each repository', async (t) 
   t.mock.timers.tick(POLICY_BATCH_MS - 1);
   queue.choose('web', { requireChecks: false });
   queue.choose('api', { rigor: 'quick' });
+  queue.choose('queue', { batchGap: 60_000 });
+  assert.equal(queue.shown({ ...WEB, id: 'queue' }).batchGap, 60_000);
+  queue.choose('queue', { batchGap: null });
+  assert.equal(queue.shown({ ...WEB, id: 'queue', batchGap: 5 }).batchGap, undefined);
   const { autonomy, noChecks, rigor } = queue.shown(WEB);
   assert.deepEqual([autonomy, typeof noChecks?.at, rigor], [true, 'number', 'standard']);
   t.mock.timers.tick(POLICY_BATCH_MS - 1);
@@ -51,6 +55,7 @@ test('choices show at once, and go out together for each repository', async (t) 
   assert.deepEqual(sent, [
     ['web', { autonomy: true, requireChecks: false }],
     ['api', { rigor: 'quick' }],
+    ['queue', { batchGap: null }],
   ]);
   await new Promise(setImmediate);
   assert.deepEqual(queue.shown(WEB), WEB, 'what is saved is the home’s to say');

@@ -39,13 +39,14 @@ export class PolicyQueue {
     const { noChecks = { at: Date.now() }, ...checked } = repo;
     const isOff = requireChecks === undefined ? repo.noChecks !== undefined : !requireChecks;
     const { delivery = repo.delivery, autonomy = repo.autonomy, rigor = repo.rigor } = chosen;
-    const { costLimit = repo.costLimit, disclosure = repo.disclosure } = chosen;
-    const { disclosure: _saved, ...others } = checked;
+    const { costLimit = repo.costLimit, disclosure = repo.disclosure, batchGap = repo.batchGap } = chosen;
+    const { disclosure: _saved, batchGap: _gap, ...others } = checked;
     return {
       ...others,
       ...{ delivery, autonomy, rigor, costLimit },
       ...(isOff && { noChecks }),
       ...(disclosure != null && { disclosure }),
+      ...(batchGap != null && { batchGap }),
     };
   }
 

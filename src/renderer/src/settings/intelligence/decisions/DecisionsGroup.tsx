@@ -231,7 +231,7 @@ function NativeKey({ native: { id, name: model, vendor, state }, change }: Nativ
 function UseRow({ use, facts, held }: RowProps & { readonly use: DecisionUseView }) {
   const [isAsking, setAsking] = useState(false);
   if (use.kind === 'always-on') return null;
-  const { id, name, on, needsApproval, disclosure } = use;
+  const { id, name, line, on, needsApproval, disclosure } = use;
   const chosen = chosenAnswerer(facts.view, answererGroups(facts.view, facts.models));
   const save = (change: { readonly on: boolean; readonly approve?: boolean; readonly agreed?: boolean }) =>
     held.save(async () => ({ ...facts, view: await ambrovex.decisions.use({ id, ...change }) }));
@@ -239,6 +239,7 @@ function UseRow({ use, facts, held }: RowProps & { readonly use: DecisionUseView
     <SwitchRow
       name={`decision-use-${id}`}
       title={name}
+      line={line}
       checked={on}
       below={
         isAsking && (
