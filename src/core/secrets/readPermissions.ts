@@ -22,6 +22,8 @@ export class ReadPermissions {
   /** Raised as access ends, so that a confirmation given before opens nothing any more. */
   #epoch = 0;
   readonly #endedOnes = new Set<string>();
+  /** Raised as all access ends, also for reads that took the last place of their permission. */
+  #endedAll = 0;
 
   constructor(now: () => number) {
     this.#now = now;
@@ -47,11 +49,13 @@ export class ReadPermissions {
     const found = this.#standing().find((permission) => permission.operation === operation);
     if (!found) return;
     const { id, expires } = found;
+    const endedAll = this.#endedAll;
     this.#open = this.#open.flatMap((permission) => {
       if (permission.id !== id) return permission;
       return permission.remaining > 1 ? { ...permission, remaining: permission.remaining - 1 } : [];
     });
-    return { isStanding: () => !this.#endedOnes.has(id) && this.#now() < expires };
+    const isEnded = () => this.#endedOnes.has(id) || this.#endedAll !== endedAll;
+    return { isStanding: () => !isEnded() && this.#now() < expires };
   }
 
   /** Ends one, or all of them. */
@@ -60,6 +64,7 @@ export class ReadPermissions {
     for (const permission of ended) this.#endedOnes.add(permission.id);
     this.#open = this.#open.filter((permission) => !ended.includes(permission));
     this.#epoch += 1;
+    if (id === undefined) this.#endedAll += 1;
     return ended;
   }
 
