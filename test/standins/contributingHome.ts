@@ -37,7 +37,6 @@ export function contributingHome(dataDir: string, token: string) {
   });
   const contributions = new ProjectContributions({
     repos,
-    tasks,
     forgeFor: (repo) => {
       const location = repoLocation(repo);
       return location && new GitHubForge(location, { token: async () => token, onSignInRejected: () => {} });

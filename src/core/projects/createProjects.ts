@@ -69,7 +69,6 @@ export function createProjects(ground: ProjectsGround, later: () => ProjectsAwai
   });
   const projectContributions = new ProjectContributions({
     repos,
-    tasks,
     forgeFor: (repo) => {
       const location = repoLocation(repo);
       return location && forges.forgeAt(location);

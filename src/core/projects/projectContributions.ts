@@ -20,13 +20,11 @@ import type { Forge } from '../forge/forge.ts';
 import { clearManagedOriginPush, setManagedOriginPush } from '../git/managedPush.ts';
 import { settingsOf, valuesOf } from '../git/repoConfig.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
-import type { TaskService } from '../tasks/taskService.ts';
 import { FORK_CARD, forkActions, forkCard, forkCardId, offerOf, stampOf } from './forkCard.ts';
 import { keepTaskRemotes } from './originMove.ts';
 
 export interface ProjectContributionsOptions {
   readonly repos: Pick<RepoStore, 'get' | 'update'>;
-  readonly tasks: Pick<TaskService, 'get'>;
   /** The host of a repository, or nothing where it lies on none that takes contributions. */
   readonly forgeFor: (repo: RepoView) => Pick<Forge, 'place' | 'contributions'> | undefined;
   readonly worktreesDir: string;

@@ -1,6 +1,5 @@
 import { defaultBranchOf } from '../git/defaultBranch.ts';
 import { commitAt, git, gitFields, gitFound } from '../git/gitProcess.ts';
-import { markedBranches } from '../git/taskRemotes.ts';
 import { newsOf } from './folderTree.ts';
 import { unlandedCommits } from './savedWork.ts';
 import { type CheckedOut, defaultTaskBranch, type TaskCopy, type TaskWorkStatus } from './workspace.ts';
@@ -40,12 +39,6 @@ export async function readChangedFiles(repoDir: string, headSha: string): Promis
   const left = landed.length === 0 ? null : await gitFound(repoDir, ['merge-base', head, ...landed]);
   const base = left ?? (await git(repoDir, ['hash-object', '-t', 'tree', '--stdin']));
   return gitFields(repoDir, ['diff', '--name-only', '--no-renames', '-z', base, head]);
-}
-
-export async function readTaskBranches(repoDir: string): Promise<readonly string[]> {
-  const marked = await markedBranches(repoDir);
-  const branches = await branchesOf(repoDir);
-  return branches.filter((branch) => marked.has(branch) || branch.startsWith(defaultTaskBranch('')));
 }
 
 /** The task's usual name, unless a branch of the person's takes the place of its first part. */

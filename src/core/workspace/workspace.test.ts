@@ -90,7 +90,7 @@ test('each task has a copy and a branch of its own, and asked again it stands as
   const { acquired, ...copy } = one;
   assert.deepEqual(await workspace.createTaskWorktree('one', { repoDir }), copy);
   assert.equal(readFileSync(join(one.cwd, 'new'), 'utf8'), 'edit');
-  assert.deepEqual(await workspace.listTaskBranches(repoDir), ['zw/task-one', 'zw/task-two']);
+  assert.deepEqual(taskBranches(repoDir), ['zw/task-one', 'zw/task-two']);
   assert.deepEqual(await workspace.findTaskWorktree('two'), {
     ...copy,
     taskId: 'two',
@@ -231,7 +231,7 @@ test('all that a removed copy held beyond main lies under its kept reference, an
   ]);
   assert.equal(git(repoDir, 'show', `${kept}:README.md`), 'edited');
   assert.equal(standing(repoDir), before);
-  assert.deepEqual(await workspace.listTaskBranches(repoDir), []);
+  assert.deepEqual(taskBranches(repoDir), []);
   await workspace.deletionsSettled();
   assert.deepEqual([readdirSync(paths.worktreesDir), readdirSync(paths.worktreeTrashDir)], [[], []]);
   // A later attempt of the task adds to what is kept.
@@ -451,27 +451,6 @@ test('a parked copy serves the next task as good as new', async () => {
   assert.deepEqual(readdirSync(paths.worktreePoolDir), []);
 });
 
-test('a managed checkout follows its origin while it holds nothing of its own', async () => {
-  const { root, workspace, repoDir } = home();
-  const checkout = join(root, 'managed');
-  git(root, 'clone', '-q', repoDir, checkout);
-  const newest = commit(repoDir, { newest: '1' });
-  assert.deepEqual(await workspace.refreshManagedCheckout(checkout), { refreshed: true });
-  assert.equal(git(checkout, 'rev-parse', 'HEAD'), newest);
-  write(join(checkout, 'mine'), '1');
-  assert.deepEqual(await workspace.refreshManagedCheckout(checkout), { refreshed: false, cause: 'edited' });
-  assert.equal(readFileSync(join(checkout, 'mine'), 'utf8'), '1');
-  commit(checkout, {});
-  commit(repoDir, { other: '1' });
-  assert.deepEqual(await workspace.refreshManagedCheckout(checkout), {
-    refreshed: false,
-    cause: 'own-commits',
-  });
-  rmSync(repoDir, { recursive: true });
-  const failed = await workspace.refreshManagedCheckout(checkout);
-  assert(!failed.refreshed && failed.cause === 'fetch-failed');
-});
-
 test('a copy into which somebody mounted other files stays, and so do those', async (t) => {
   for (const pool of [true, false]) {
     const { root, workspace, repoDir } = home({ pool });
@@ -495,3 +474,8 @@ test('a copy into which somebody mounted other files stays, and so do those', as
     assert.equal(existsSync(copy.cwd), false);
   }
 });
+
+function taskBranches(repoDir: string): readonly string[] {
+  const names = git(repoDir, 'for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads/zw');
+  return names === '' ? [] : names.split('\n');
+}

@@ -99,11 +99,6 @@ export type InstallResult =
   | { readonly outcome: 'offline' | 'online' | 'skipped'; readonly ms: number }
   | { readonly outcome: 'failed'; readonly ms: number; readonly error: string };
 
-export type RefreshResult =
-  | { readonly refreshed: true }
-  | { readonly refreshed: false; readonly cause: 'edited' | 'own-commits' | 'no-origin' }
-  | { readonly refreshed: false; readonly cause: 'fetch-failed'; readonly reason: Error };
-
 /**
  * The working copies of tasks on this computer. The person's own checkout, branches and git settings stay as they
  * are, and nothing that isn't saved elsewhere is deleted. A failure is thrown in git's words or in a sentence.
@@ -139,15 +134,12 @@ export interface WorkspaceService {
     copy: Pick<TaskCopy, 'repoDir' | 'branch'>,
     options?: { readonly subject?: string | undefined },
   ): Promise<LandResult>;
-  listTaskBranches(repoDir: string): Promise<readonly string[]>;
   /** The name for a new task's branch that no branch of the repository has yet. */
   taskBranchName(task: { readonly id: string; readonly repoDir?: string }): Promise<string>;
   /** The commit that new work starts from, asked of the origin first. */
   dispatchBase(repoDir: string): Promise<StartBase>;
   /** What the packages run on the way has the task's own shell, and none of the captain's sign-ins. */
   installDependencies(cwd: string, shell: TaskShell): Promise<InstallResult>;
-  /** Brings a checkout that the app manages up to its origin, unless it holds anything of its own. */
-  refreshManagedCheckout(checkout: string): Promise<RefreshResult>;
   /** Takes a folder away at once and deletes it in the background. */
   deleteInBackground(folder: string): void;
   /** Resolves once every deletion asked for so far has ended. */

@@ -3,19 +3,12 @@ import { singleFlight } from '../common/singleFlight.ts';
 import { defaultBranchOf, fetchDefaultBranch } from '../git/defaultBranch.ts';
 import { commitAt, gitSays } from '../git/gitProcess.ts';
 import { findCopy } from './copyPlaces.ts';
-import {
-  freeBranchName,
-  readChangedFiles,
-  readCheckedOut,
-  readTaskBranches,
-  readWorkStatus,
-} from './copyReads.ts';
+import { freeBranchName, readChangedFiles, readCheckedOut, readWorkStatus } from './copyReads.ts';
 import { makeDefaultRepo } from './defaultRepo.ts';
 import { deleteWhole } from './deleteWhole.ts';
 import { installPackages } from './install.ts';
 import { landBranch } from './landing.ts';
 import { makeCopy } from './makeCopy.ts';
-import { refreshCheckout } from './managedCheckout.ts';
 import { Pool } from './pool.ts';
 import { removeCopy } from './removeCopy.ts';
 import { keptHead } from './savedWork.ts';
@@ -54,11 +47,9 @@ export function workspaceService(paths: WorkspacePaths, options: WorkspaceOption
     checkedOut: readCheckedOut,
     taskWorkStatus: readWorkStatus,
     landTaskWork: (copy, { subject } = {}) => landings.run(() => landBranch(copy, namingRule(), subject)),
-    listTaskBranches: readTaskBranches,
     taskBranchName: async ({ id, repoDir }) => freeBranchName(repoDir ?? (await ensureDefaultRepo()), id),
     dispatchBase,
     installDependencies: (cwd, shell) => installPackages(cwd, shell, options.pnpm),
-    refreshManagedCheckout: (checkout) => refreshCheckout(checkout, fetch),
     deleteInBackground: (folder) => trash.throwAwaySoon(folder),
     deletionsSettled: () => trash.settled(),
     poolSettled: async () => pool?.settled(),
