@@ -39,7 +39,8 @@ test('an app that is killed between the click and the close merges once, and clo
         settling.approvals.patchStanding(id, { attempt: attempt && { ...attempt, at: 0 } });
         await settling.kept.runMergeAuthorization(id);
         if (approval()?.status === 'invalidated') {
-          await cardActions.act(offerMerge(home.services, id, head), 'merge');
+          // The merge order was lost on its way, and the card came back by itself.
+          await cardActions.act(card, 'merge');
         }
       }
     }

@@ -192,7 +192,7 @@ test('news of a task whose merge waits for an answer never holds the app up whil
   assert.ok(writes < 5, `${writes} writes`);
 });
 
-test('a conflict is told to its crewmate at once, though the host is still working out whether there is one', async (t) => {
+test('a conflict is noticed at once, though the host is still working out whether there is one', async (t) => {
   const home = await mergingHome(t);
   const { github, services, web } = home;
   const [one, other] = [
