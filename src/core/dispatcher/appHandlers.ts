@@ -13,7 +13,7 @@ export function appHandlers(host: HostCapabilities) {
       version,
       platform,
       protocolVersion: PROTOCOL_VERSION,
-      capabilities: [...HOME_CAPABILITIES],
+      capabilities: [...HOME_CAPABILITIES, ...(host.secretCustody ? ['secrets'] : [])],
       changes: [...CONTRACT_CHANGES.names],
     }),
     'amx:voice:ensure-model': async () => {

@@ -14,6 +14,7 @@ import { modelActions } from './models.ts';
 import { panelActions, panelRemoveActions } from './panels.ts';
 import { projectActions, projectFolderActions } from './projects.ts';
 import { runbookActions } from './runbooks.ts';
+import { secretActions } from './secrets.ts';
 import { showingActions } from './showing.ts';
 import { themeActions } from './themes.ts';
 
@@ -36,6 +37,7 @@ const lines = {
   ...projectFolderActions,
   ...panelActions,
   ...runbookActions,
+  ...secretActions,
   ...showingActions,
 } as const satisfies Readonly<Record<string, ActionLine>>;
 

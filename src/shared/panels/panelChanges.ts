@@ -101,6 +101,7 @@ export const PANEL_CHANGES = {
   'refresh-usage': panelChangeRefreshUsage,
   runbook: panelChangeRunbook,
   'runbook-copy': panelChangeRunbookCopy,
+  'secret-end-read': null,
   'show-in-dock': panelChangeShowInDock,
   'show-settings': null,
   'show-task': null,

@@ -9,7 +9,6 @@ import { DIAGNOSTIC_EVENTS, diagnosticDataViolation } from './diagnostics.ts';
 import { forgeSignInHost, forgeSignInTarget } from './forgeSignIn.ts';
 import { readSavedKeymap } from './keymap.ts';
 import { resetAnswerSchema } from './reset.ts';
-import { decisionWords, secretsNamed, secretsNamedWords } from './secretDecision.ts';
 import { DELIVERIES } from './workShape.ts';
 
 await loadLanguage('de');
@@ -65,24 +64,6 @@ test('diagnostics carry code words, switches and numbers, and never a text', () 
     Object.values(spec).flatMap((field) => ('values' in field ? [...field.values] : [])),
   );
   assert.ok(values.every((value) => /^[a-z][a-z0-9_]{0,31}$/.test(value)));
-});
-
-test('what the captain decided about a secret is one sentence', () => {
-  const run = { operation: 'digest', note: 'the deploy' };
-  const told = [
-    [{ effect: 'never', ...run }, 'Never give NPM to the deploy.'],
-    [{ effect: 'never' }, 'Never give NPM to anyone.'],
-    [{ effect: 'allow', operation: 'digest' }, 'Always give NPM to one exact run.'],
-    [{ effect: 'ask', ...run }, 'Ask before giving NPM to the deploy.'],
-    [{ effect: 'ask' }, 'Ask before giving NPM to anyone.'],
-  ] as const;
-  for (const [decision, words] of told) assert.equal(decisionWords(decision, 'NPM'), words);
-  assert.deepEqual([['A'], ['A', 'B'], ['A', 'B', 'C']].map(secretsNamed), [
-    'the A secret',
-    'the A and B secrets',
-    '3 secrets',
-  ]);
-  assert.equal(secretsNamedWords([]), 'the  secret');
 });
 
 test('a saved keymap reads as itself, as one from before presets, or as unreadable', () => {

@@ -1,4 +1,4 @@
-/** The sections of Settings that every window has. */
+/** The sections of Settings. A computer that can't keep secrets has no Secrets. */
 export const SETTINGS_SECTION_NAMES = [
   'general',
   'appearance',
@@ -6,6 +6,7 @@ export const SETTINGS_SECTION_NAMES = [
   'runbooks',
   'keyboard',
   'projects',
+  'secrets',
   'automation',
   'subscriptions',
   'usage',

@@ -8,6 +8,7 @@ import {
   panelSettingsPanels,
   panelSettingsProjects,
   panelSettingsRunbooks,
+  panelSettingsSecrets,
   panelSettingsUsage,
 } from '../i18n/messages.ts';
 import type { SettingsSectionName } from '../records/settingsSections.ts';
@@ -19,6 +20,7 @@ const NAMES: Readonly<Record<SettingsSectionName, () => string>> = {
   runbooks: panelSettingsRunbooks,
   keyboard: panelSettingsKeyboard,
   projects: panelSettingsProjects,
+  secrets: panelSettingsSecrets,
   automation: panelSettingsAutomation,
   subscriptions: panelSettingsIntelligence,
   usage: panelSettingsUsage,

@@ -1,11 +1,12 @@
 import { guardStrayFileDrops } from '../attachments/guardStrayFileDrops.ts';
 import { followShellCommands } from '../commands/followKeys.ts';
+import { ignored } from '../common/ignored.ts';
 import { endTypeAhead, typeAhead } from '../composer/typeAhead.ts';
 import { focusTakenElsewhere } from '../focus/available.ts';
 import { followLostFocus } from '../focus/lostFocus.ts';
 import { focusRegion } from '../focus/windowRegions.ts';
 import { followStripPage } from '../lastTurn/followStripPage.ts';
-import { SETTINGS_SECTION_IDS } from '../settings/sections.ts';
+import { ownSections } from '../settings/sections.ts';
 import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { followHome } from '../state/home/followHome.ts';
 import { shellStore } from '../state/shell.ts';
@@ -16,7 +17,7 @@ import { followLanguage } from './followLanguage.ts';
 
 /** Fills the store, and keeps it and the page in step with the home for as long as the page lives. Resolves once the page can be drawn. */
 export async function startShell(): Promise<void> {
-  shellStore.getState().offerSettings(SETTINGS_SECTION_IDS);
+  offerSections();
   followAppearance(shellStore, ambrovex);
   const speaks = followLanguage(shellStore);
   followShellCommands(shellStore, ambrovex);
@@ -39,6 +40,17 @@ export async function startShell(): Promise<void> {
     { land: () => focusRegion('main-message'), isWaiting: () => false },
   ]);
   await speaks;
+}
+
+function offerSections(): void {
+  const offer = () => shellStore.getState().offerSettings(ownSections(shellStore.getState()));
+  offer();
+  const take = ({ capabilities }: { readonly capabilities: readonly string[] }) => {
+    if (!capabilities.includes('secrets')) return;
+    shellStore.setState({ keepsSecrets: true });
+    offer();
+  };
+  ambrovex.app.healthcheck().then(take).catch(ignored);
 }
 
 /** Whoever starts the app can write at once, also before the message takes words. */

@@ -148,10 +148,8 @@ const REASONS: Readonly<Partial<Record<CommandId, Reason>>> = {
   'projects.show-all': (state) => (focusedProject(state) ? undefined : refuseEveryProjectShown()),
 
   'settings.open': ({ view }) => (view === 'settings' ? refuseSettingsShown() : undefined),
-  'settings.secrets': ({ thisMac }, { secretsMissing }) => {
-    if (isView(thisMac)) return refuseSecretsElsewhere({ computer: thisMac.name });
-    return secretsMissing ? refuseNoSecrets() : undefined;
-  },
+  'settings.secrets': noSecrets,
+  'secrets.move-in': (state, facts) => noSecrets(state, facts) ?? mainMessageRefusal(state),
   'devices.try-again': ({ thisMac }) =>
     isView(thisMac) ? refuseDevicesElsewhere({ computer: thisMac.name }) : undefined,
   'usage.unit': olderThere,
@@ -250,4 +248,9 @@ function shownCard(state: ShellState): Card | undefined {
 
 function threadOf(state: ShellState) {
   return state.threads[shownCard(state)?.id ?? ''] ?? [];
+}
+
+function noSecrets({ thisMac }: ShellState, { secretsMissing }: WindowFacts): string | undefined {
+  if (isView(thisMac)) return refuseSecretsElsewhere({ computer: thisMac.name });
+  return secretsMissing ? refuseNoSecrets() : undefined;
 }

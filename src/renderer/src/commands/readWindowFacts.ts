@@ -2,6 +2,7 @@ import { panelCommandGone } from '../../../shared/i18n/messages.ts';
 import { cardTabs, hasCardControl } from '../cards/cardCommands.ts';
 import { modalOpen } from '../focus/available.ts';
 import { panelCommands } from '../panels/commands/panelCommands.ts';
+import { shellStore } from '../state/shell.ts';
 import { CARD_TABS, CLEAR, type WindowFacts } from './windowFacts.ts';
 
 const VIEWER = '[data-picture-viewer]';
@@ -18,6 +19,7 @@ export function readWindowFacts(): WindowFacts {
     threadJump: hasCardControl('[data-thread-jump]'),
     tabs: readTabs(),
     computers: readCrewPages(),
+    secretsMissing: !shellStore.getState().settingsSections.includes('secrets'),
     panelCommand: (id, recording) => {
       const command = panelCommands.get(id);
       return command ? command.refusal(recording) : panelCommandGone();

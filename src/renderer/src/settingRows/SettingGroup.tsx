@@ -2,7 +2,7 @@ import { type ReactNode, useId } from 'react';
 import './SettingGroup.css';
 
 export interface SettingGroupProps {
-  readonly title: string;
+  readonly title: ReactNode;
   /** What the whole group is about, in a sentence. */
   readonly line?: ReactNode;
   /** Stands at the end of the title. */

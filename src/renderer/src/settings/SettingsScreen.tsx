@@ -9,7 +9,7 @@ import { pluginHost } from '../panels/host/pluginHost.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { FrameSection } from './plugins/FrameSection.tsx';
 import { useOfferedSections } from './plugins/useOfferedSections.ts';
-import { isSettingsSection, SETTINGS_SECTION_IDS, SETTINGS_SECTIONS } from './sections.ts';
+import { isSettingsSection, ownSections, SETTINGS_SECTIONS } from './sections.ts';
 import { settingsColumnStyle } from './settingsColumnStyle.ts';
 import './SettingsScreen.css';
 
@@ -20,13 +20,16 @@ export function SettingsScreen() {
     useSyncExternalStore(pluginHost.subscribe, pluginHost.settingsSections.list),
   );
   const section = brought.find((one) => one.id === wanted);
-  const own = wanted !== null && isSettingsSection(wanted) ? wanted : 'general';
+  const thisMac = useShellStore((state) => state.thisMac);
+  const keepsSecrets = useShellStore((state) => state.keepsSecrets);
+  const sections = ownSections({ thisMac, keepsSecrets });
+  const own = wanted !== null && isSettingsSection(wanted) && sections.includes(wanted) ? wanted : 'general';
   const selected = section?.id ?? own;
   const id = useId();
   const panel = useRef<HTMLDivElement>(null);
   const Content = useLate(SETTINGS_SECTIONS[own].content);
   const tabs = [
-    ...SETTINGS_SECTION_IDS.map((each) => ({ id: each, label: SETTINGS_SECTIONS[each].label() })),
+    ...sections.map((each) => ({ id: each, label: SETTINGS_SECTIONS[each].label() })),
     ...brought,
   ];
   const offered = tabs.map((tab) => tab.id).join('\n');

@@ -3,6 +3,8 @@ import { fieldNames } from '../../../shared/common/fieldNames.ts';
 import type { SettingsSectionName } from '../../../shared/records/settingsSections.ts';
 import { settingsSectionName } from '../../../shared/words/settingsSectionName.ts';
 import { type Late, late } from '../common/late.ts';
+import { isView } from '../state/home/place.ts';
+import type { ShellState } from '../state/shellStore.ts';
 
 interface Section {
   readonly label: () => string;
@@ -20,6 +22,7 @@ export const SETTINGS_SECTIONS = {
   runbooks: section('runbooks', async () => (await import('./panels/RunbooksTab.tsx')).RunbooksTab),
   keyboard: section('keyboard', async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab),
   projects: section('projects', async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab),
+  secrets: section('secrets', async () => (await import('./secrets/SecretsTab.tsx')).SecretsTab),
   automation: section(
     'automation',
     async () => (await import('./automation/AutomationTab.tsx')).AutomationTab,
@@ -32,12 +35,20 @@ export const SETTINGS_SECTIONS = {
   devices: section('devices', async () => (await import('./devices/DevicesTab.tsx')).DevicesTab),
 } as const satisfies Readonly<Record<SettingsSectionName, Section>>;
 
-export const SETTINGS_SECTION_IDS = fieldNames(SETTINGS_SECTIONS);
+const SECTION_IDS = fieldNames(SETTINGS_SECTIONS);
 
 export type SettingsSectionId = keyof typeof SETTINGS_SECTIONS;
 
 export function isSettingsSection(id: string): id is SettingsSectionId {
   return Object.hasOwn(SETTINGS_SECTIONS, id);
+}
+
+/** Those that this window has: secrets stay on a home that can keep them. */
+export function ownSections({
+  thisMac,
+  keepsSecrets,
+}: Pick<ShellState, 'thisMac' | 'keepsSecrets'>): readonly SettingsSectionId[] {
+  return SECTION_IDS.filter((id) => id !== 'secrets' || (keepsSecrets && !isView(thisMac)));
 }
 
 function section(name: SettingsSectionName, load: () => Promise<ComponentType>): Section {

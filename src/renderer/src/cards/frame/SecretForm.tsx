@@ -13,6 +13,7 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import { SecretField } from '../../design/index.ts';
 import { offerBringPicks, offerSecretFields } from '../../state/cards/secretForms.ts';
+import { useShellStore } from '../../state/shell.ts';
 import './SecretForm.css';
 
 /**
@@ -35,6 +36,16 @@ function Fields({ cardId, fields }: { readonly cardId: string; readonly fields: 
   const [values, setValues] = useState<Readonly<Record<string, string>>>({});
   const latest = useRef(values);
   latest.current = values;
+  const group = useRef<HTMLFieldSetElement>(null);
+  const error = useShellStore(({ cardActionErrors }) => cardActionErrors[cardId]);
+  useEffect(() => {
+    if (!error) return;
+    const inputs = [...(group.current?.querySelectorAll('input') ?? [])];
+    const wanting = inputs.find(({ value }) => value === '');
+    wanting?.focus();
+    // The words of the refusal take room from the fields.
+    wanting?.scrollIntoView({ block: 'nearest' });
+  }, [error]);
   useEffect(
     () =>
       offerSecretFields(cardId, {
@@ -44,7 +55,7 @@ function Fields({ cardId, fields }: { readonly cardId: string; readonly fields: 
     [cardId, fields],
   );
   return (
-    <fieldset className="secret-form" aria-label={secretsAskFields()} data-secret-form="fields">
+    <fieldset ref={group} className="secret-form" aria-label={secretsAskFields()} data-secret-form="fields">
       {fields.map(({ id: field, name, place, replaces }) => (
         <div key={field} className="secret-form-field">
           <label className="secret-form-name" htmlFor={`${id}-${field}`} dir="auto">

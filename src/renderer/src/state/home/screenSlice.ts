@@ -6,6 +6,8 @@ export type DeviceArrival =
 
 export interface ScreenSlice {
   readonly view: 'home' | 'settings';
+  /** The home's computer has a store that secrets can be kept under. */
+  readonly keepsSecrets: boolean;
   /** The sections that this window's Settings has. */
   readonly settingsSections: readonly string[];
   /** The section that Settings opens at, and what it does there on arrival. */
@@ -53,6 +55,7 @@ export type SettingsArrival = Partial<
 
 export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
   view: 'home',
+  keepsSecrets: false,
   settingsSections: [],
   settingsSection: null,
   pendingForgeSignIn: null,
