@@ -36,6 +36,9 @@ export function createAxi({ host, paths, closing }: AxiGround) {
       /** What the task's shell has around it, so that its commands reach the app. */
       shellOf: async (taskId: string): Promise<TaskShell> =>
         (await channel?.grant(taskId, Object.assign({}, ...parts.map((part) => part(taskId))))) ?? NO_SHELL,
+      /** Whether the task's commands reach an area, by the family of its ops. */
+      reach: (taskId: string, family: string): boolean =>
+        channel !== undefined && parts.some((part) => Object.hasOwn(part(taskId), family)),
       withdraw: (taskId: string): void => channel?.withdraw(taskId),
     },
   };

@@ -306,7 +306,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         ...{ paths, settings, tasks, runbooks: ground.runbooks },
         ...{ commands: jobs, shellParts },
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
-        instructionsFor: (of, tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools, of),
+        instructionsFor: (of, tools) =>
+          buildCrewmateSystemPrompt(stand.binding.backend, tools, of, {
+            secrets: ground.taskCommands.reach(of.id, 'secrets'),
+          }),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
       });
     },

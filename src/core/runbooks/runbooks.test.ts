@@ -280,6 +280,7 @@ test('the built-ins can all be used, tell each kind of work what is for it, and 
   assert.ok(skills({ care: 'reviewed' }).includes('careful-change'));
   assert.ok(!skills({}).includes('careful-change') && !skills({}).includes('batch-repair'));
   assert.ok(skills({ delivery: 'queue-pr' }).includes('batch-repair'));
+  assert.ok(skills({ kind: 'chore', delivery: 'local-only', care: 'none' }).includes('bring-secrets'));
   assert.deepEqual(skills({ kind: 'unclear', place: 'personal', delivery: 'local-only', care: 'none' }), [
     'lessons',
     'advanced-architecture',

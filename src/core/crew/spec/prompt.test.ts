@@ -23,6 +23,15 @@ test("a crewmate's instructions name no tool that its task isn't served", () => 
   }
 });
 
+test('a crewmate hears of the command for secrets where its shell reaches them', () => {
+  const tells = (tool: string, secrets: boolean) =>
+    buildCrewmateSystemPrompt('pi', named(tool), CHANGE, { secrets }).includes('ambrovex-secrets-axi');
+  assert.deepEqual(
+    [tells('report', true), tells('report', false), tells('web_read', true)],
+    [true, false, false],
+  );
+});
+
 test('only the client that serves tools under another name is told of it', () => {
   const note = crewmateBackendNote('claude', named('report', 'tasks'));
   assert.match(
