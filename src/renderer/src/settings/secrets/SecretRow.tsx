@@ -86,7 +86,14 @@ export function SecretRow({ entry, view, secrets }: SecretRowProps) {
             ))}
           </ul>
         )}
-        {isReplaced && <SecretValueForm entry={entry} secrets={secrets} onClose={() => setReplaced(false)} />}
+        {isReplaced && (
+          <SecretValueForm
+            entry={entry}
+            secrets={secrets}
+            onClose={() => setReplaced(false)}
+            from={`[data-secret-asks="${ref}"]`}
+          />
+        )}
         {isAsked && <SecretQuestion question={question} secrets={secrets} />}
         {!isReplaced && !isAsked && (
           <div className="secrets-buttons">

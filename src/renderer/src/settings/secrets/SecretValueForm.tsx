@@ -18,14 +18,21 @@ export interface SecretValueFormProps {
   readonly entry?: SecretEntry;
   readonly secrets: HeldSecrets;
   readonly onClose: () => void;
+  /** Finds what has the keyboard once the form has closed. */
+  readonly from: string;
 }
 
 /** Takes a value by hand. What wasn't saved stays in its fields. */
-export function SecretValueForm({ entry, secrets: { view, isBusy, put }, onClose }: SecretValueFormProps) {
+export function SecretValueForm({ entry, secrets, onClose, from }: SecretValueFormProps) {
+  const { view, isBusy, put } = secrets;
   const id = useId();
   const [label, setLabel] = useState(entry?.label ?? '');
   const [environment, setEnvironment] = useState(entry?.environment ?? '');
   const [value, setValue] = useState('');
+  const close = () => {
+    onClose();
+    document.querySelector<HTMLElement>(from)?.focus();
+  };
   const isWhole = label.trim() !== '' && value !== '';
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -40,10 +47,10 @@ export function SecretValueForm({ entry, secrets: { view, isBusy, put }, onClose
       ({ ref, label: saved, revision }) =>
         !known.has(revision) && (entry ? ref === entry.ref : saved === label.trim()),
     );
-    if (isSaved) onClose();
+    if (isSaved) close();
   };
   return (
-    <form className="secrets-form" onSubmit={save} onKeyDown={closingOnEscape(onClose)}>
+    <form className="secrets-form" onSubmit={save} onKeyDown={closingOnEscape(close)}>
       {!entry && (
         <>
           <label htmlFor={`${id}-name`}>{settingsSecretsName()}</label>
@@ -68,7 +75,7 @@ export function SecretValueForm({ entry, secrets: { view, isBusy, put }, onClose
         <Button type="submit" variant="primary" size="sm" aria-disabled={!isWhole || isBusy}>
           {isBusy ? settingsSecretsSaving() : settingsSecretsSave()}
         </Button>
-        <Button size="sm" variant="ghost" onClick={onClose}>
+        <Button size="sm" variant="ghost" onClick={close}>
           {settingsSecretsCancel()}
         </Button>
       </div>

@@ -76,7 +76,8 @@ const SECRETS_AREAS = {
 
 export function SecretsAreas({ view, secrets }: AreaProps) {
   const needsCopy = view.availability === 'lost' || view.availability === 'tampered';
-  const [opened, setOpened] = useState<string | null>(needsCopy ? 'recovery' : null);
+  const [chosen, setOpened] = useState<string | null>();
+  const opened = chosen === undefined && needsCopy ? 'recovery' : chosen;
   const areas: readonly [string, Area][] = Object.entries(SECRETS_AREAS);
   return areas
     .filter(([, { isThere }]) => isThere(view))

@@ -66,7 +66,9 @@ export function SecretsTab() {
             {view?.message && !error && <p role="status">{view.message}</p>}
           </div>
         )}
-        {isAdding && <SecretValueForm secrets={secrets} onClose={() => setAdding(false)} />}
+        {isAdding && (
+          <SecretValueForm secrets={secrets} onClose={() => setAdding(false)} from="[data-secret-add]" />
+        )}
         {view ? (
           <Secrets view={view} secrets={secrets} />
         ) : (
