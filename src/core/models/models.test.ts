@@ -302,3 +302,15 @@ test("Codex's list is asked for with the account's own sign-in", async (t) => {
   assert.deepEqual(asked, ['Bearer token']);
   await assert.rejects(read('b'), /signed out/);
 });
+
+test("a model of the person's own server stands under the server's name", () => {
+  const { slots, accounts } = slotsOver();
+  const provider = 'zw-custom-7854e38643bd496a';
+  const models = [{ provider, id: 'big-coder' }];
+  accounts.set(provider, { accountId: 'a', providerId: provider, label: 'Harbour', models });
+  const { models: rows, byName } = slots.view();
+  assert.deepEqual(
+    [...rows, ...byName].map(({ providerLabel }) => providerLabel),
+    ['Harbour'],
+  );
+});

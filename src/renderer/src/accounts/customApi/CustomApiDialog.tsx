@@ -66,7 +66,7 @@ export function CustomApiDialog({ label = accountsCustomApi(), seed = {}, onClos
     <Dialog title={label} onClose={onClose}>
       <form
         className="custom-api"
-        aria-busy={work !== null}
+        aria-busy={held.isLocked}
         onSubmit={(event) => {
           event.preventDefault();
           void save(false);

@@ -38,14 +38,15 @@ export function useConnectionForm(seed: FormSeed, onSaved: () => void) {
   const [form, setForm] = useState<ConnectionForm>(() => formOf(seed));
   const [errors, setErrors] = useState<FormErrors>(NO_ERRORS);
   const [work, setWork] = useState<FormWork>(null);
+  /** What is checked and saved is what stood there at the press: nothing typed since would be kept. */
+  const [isLocked, setLocked] = useState(false);
   const [prepared, setPrepared] = useState<PreparedConnection | null>(null);
   const [listed, setListed] = useState<readonly CustomListedModel[] | null>(null);
   const [hasFailed, setFailed] = useState(false);
   const isDrawn = useRef(true);
 
   const change = (changed: Partial<ConnectionForm>, ...mended: readonly FormPlace[]) => {
-    // What is checked and saved is what stood there at the press: nothing typed since would be kept.
-    if (work) return;
+    if (isLocked) return;
     setForm((now) => ({ ...now, ...changed }));
     if (mended.length === 0) return;
     setErrors(({ fields, rows }) => ({
@@ -77,7 +78,10 @@ export function useConnectionForm(seed: FormSeed, onSaved: () => void) {
       refuse({ save: failureWords(error) });
       setFailed(true);
     } finally {
-      if (isDrawn.current) setWork(null);
+      if (isDrawn.current) {
+        setWork(null);
+        setLocked(false);
+      }
     }
   };
 
@@ -99,6 +103,7 @@ export function useConnectionForm(seed: FormSeed, onSaved: () => void) {
       if (missing) return refuse(missing, repeatedRows(form));
       const repeated = repeatedRows(form);
       if (repeated.size > 0) return refuse({}, repeated);
+      setLocked(true);
       const draftId = await prepare(form);
       if (!draftId) return;
       if (!paused) {
@@ -125,7 +130,7 @@ export function useConnectionForm(seed: FormSeed, onSaved: () => void) {
       onSaved();
     });
 
-  return { form, change, errors, refuse, work, prepared, listed, hasFailed, fetchModels, save };
+  return { form, change, errors, refuse, work, isLocked, prepared, listed, hasFailed, fetchModels, save };
 }
 
 export type HeldForm = ReturnType<typeof useConnectionForm>;
