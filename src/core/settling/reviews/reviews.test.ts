@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { approval } from '../../../../test/standins/approvals.ts';
 import { commit, git } from '../../../../test/standins/gitRepos.ts';
 import { mergingHome } from '../../../../test/standins/mergingHome.ts';
+import { offerMerge } from '../../../../test/standins/offerMerge.ts';
 import type { MergeAuthorization } from '../../../shared/records/mergeApproval.ts';
 import { GUIDANCE_MARK_WORDS } from '../../wakes/crewmate.ts';
 import { onItsWayIn } from '../verdict/onItsWayIn.ts';
@@ -320,4 +321,44 @@ test("a contributor's change is merged at the reviewed version, once, beside the
   assert.equal((await reviewing.mergeReview('t1', refused.id)).stop, 'spent');
   assert.match((await reviewing.mergeReview('t1', refused.id)).text, /never sent again/);
   assert.equal(sent(home), 3);
+});
+
+test('three changes without checks, two of them in one file, merge on three clicks', async (t) => {
+  const home = await mergingHome(t);
+  const { web, services } = home;
+  const { checks } = services.settling;
+  const made = new Map<string, Awaited<ReturnType<typeof home.delivers>>>();
+  for (const id of ['one', 'two', 'other']) {
+    made.set(id, await home.delivers(id, { [id === 'other' ? 'b.txt' : 'a.txt']: `${id}\n` }));
+  }
+  const absent = { evidence: 'There is no workflow.', localGate: 'npm test', project: true } as const;
+  await checks.checkForCrew('one', { absentChecks: { headSha: made.get('one')?.head, ...absent } });
+  await Promise.all(
+    [...made].map(([id, { head }]) => services.cardActions.act(offerMerge(services, id, head), 'merge')),
+  );
+  const open = () => [...made.keys()].filter((id) => services.tasks.get(id)?.status !== 'done');
+  await home.home.until(
+    () => open().length === 1 && standing(home, open()[0] ?? '')?.waiting?.on === 'conflict',
+  );
+  const [id = ''] = open();
+
+  // Its crewmate does what the steerwright is woken for.
+  const { task, head: fromHead } = made.get(id) ?? assert.fail();
+  const { worktreeDir: cwd, branch } = task;
+  git(cwd, 'fetch', '-q', web.dir, 'main');
+  const newBase = git(cwd, 'rev-parse', 'FETCH_HEAD');
+  git(cwd, 'merge', '-q', '--no-ff', '-X', 'ours', '-m', 'Bring up to date', 'FETCH_HEAD');
+  git(cwd, 'push', '-q', web.dir, `HEAD:${branch}`);
+  const conflictRepair = {
+    fromHead,
+    newBase,
+    impact: 'none',
+    changedPaths: ['a.txt'],
+    evidence: 'Its line stays.',
+  };
+  assert.match(await checks.checkForCrew(id, { conflictRepair }), /^Repair accepted/);
+  // The end of its turn runs the merge again.
+  await services.settling.kept.runMergeAuthorization(id);
+  await home.home.until(() => open().length === 0);
+  assert.equal(web.pulls.filter(({ mergedAs }) => mergedAs !== undefined).length, 3);
 });
