@@ -16,7 +16,7 @@ export async function mergingHome(t: TestContext) {
   const [github, server] = [await GitHub.start(t), await ModelServer.start()];
   t.after(() => server.close());
   const key = github.account('ada');
-  const web = github.make('acme/web', { members: { ada: 'write' } });
+  const web = github.make('acme/web', { private: true, members: { ada: 'write' } });
   const userData = testFolder(t);
   serveModels(userData, server);
   server.otherwise = () => 'Aye.';

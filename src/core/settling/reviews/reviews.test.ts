@@ -189,7 +189,13 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
     await home.home.until(() => services.tasks.get(taskId)?.status === 'active');
     return taskId;
   };
-  // No account serves an assessor in this home: it leaves nothing, and is filed anew.
+  // An assessor that no model can take leaves nothing, and is filed anew.
+  const nothing = { bucket: 'high', servedBucket: 'high', rule: 'R8', reasons: [] } as const;
+  const { taskRouter: router } = services;
+  const decide = router.decide.bind(router);
+  const routing = t.mock.method(router, 'decide', (...asked: Parameters<typeof decide>) =>
+    asked[0] === 'late' ? decide(...asked) : nothing,
+  );
   await declare('late', 'unknown');
   await home.home.until(() => standing(home, 'late')?.retryAt !== undefined);
   const { taskId: unstarted = '' } = standing(home, 'late')?.undecided?.assessment ?? {};
@@ -198,6 +204,7 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
     services.tasks.timeline('late').at(-1)?.text ?? '',
     /^Nobody could begin to assess its repair/,
   );
+  routing.mock.restore();
   const { starts } = services.supervisor.members;
   t.mock.method(starts, 'startFresh', async (id: string) => void services.tasks.starts.claimForDispatch(id));
   await kept.runMergeAuthorization('late');
