@@ -71,6 +71,9 @@ test('a secret is typed on a card, used, and forgotten in Settings, all by keybo
   assert.deepEqual((await dispatch('amx:secrets:view', [])).entries, []);
   assert.deepEqual(filesWithWords(home.folder, VALUE), []);
 
+  await dispatch('amx:settings:show', ['secrets', 'history']);
+  await until('document.querySelector("[data-secrets-area=history]").ariaExpanded === "true"');
+
   window.push('amx:keyboard:command', { command: 'secrets.move-in' });
   await until(`${FOCUS}.tagName === "TEXTAREA" && ${FOCUS}.value.endsWith("from ")`);
 });

@@ -1,7 +1,73 @@
 import { z } from 'zod';
+import { fieldNames } from '../common/fieldNames.ts';
+import {
+  panelSettingsSecrets,
+  settingsSecretsDevices,
+  settingsSecretsHistory,
+  settingsSecretsOfferLater,
+  settingsSecretsOfferOpen,
+  settingsSecretsOfferWhere,
+  settingsSecretsOpen,
+  settingsSecretsPageDevices,
+  settingsSecretsPageHistory,
+  settingsSecretsPagePermissions,
+  settingsSecretsPermissions,
+  settingsSecretsRecovery,
+  settingsSecretsRecoveryLine,
+} from '../i18n/messages.ts';
+import { secretRefSchema } from '../records/secretUse.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 
+/** What the window's Secrets has under its list, with what each is for. */
+const PAGES = {
+  history: [settingsSecretsHistory, settingsSecretsPageHistory],
+  recovery: [settingsSecretsRecovery, settingsSecretsRecoveryLine],
+  devices: [settingsSecretsDevices, settingsSecretsPageDevices],
+  permissions: [settingsSecretsPermissions, settingsSecretsPagePermissions],
+} as const;
+
 export const secretActions = {
+  'secrets-open': actionLine({
+    area: 'secrets',
+    tier: 'hands',
+    line: 'Offers to open one secret, by its ref, or a page of Secrets. Whatever is to be replaced, forgotten, copied, exported or recovered, the captain does there by their own hand.',
+    current: 'amx:secrets:view',
+    value: z.strictObject({
+      secret: secretRefSchema.optional(),
+      page: z.enum(fieldNames(PAGES)).optional(),
+    }),
+    readValue: ({ availability, entries }) => ({
+      availability,
+      secrets: entries.map(({ ref, label, environment }) => ({ ref, label, place: environment })),
+    }),
+    done: () => 'opened Secrets',
+    offer: ({ secret, page }, { entries }) => {
+      const common = {
+        label: settingsSecretsOfferOpen(),
+        decline: settingsSecretsOfferLater(),
+      };
+      if (page !== undefined) {
+        const [name, line] = PAGES[page];
+        return {
+          ...common,
+          cardId: `app-secrets-page-${page}`,
+          title: settingsSecretsOpen({ secret: name() }),
+          paragraphs: [line(), settingsSecretsOfferWhere({ management: name() })],
+          arrival: { section: 'secrets', item: page, fromHome: true },
+        };
+      }
+      const entry = entries.find(({ ref }) => ref === secret);
+      if (!entry) throw new Error('No secret has that ref. Look with app_state.');
+      return {
+        ...common,
+        cardId: `app-secrets-row-${entry.ref}`,
+        title: settingsSecretsOpen({ secret: entry.label }),
+        paragraphs: [settingsSecretsOfferWhere({ management: panelSettingsSecrets() })],
+        arrival: { section: 'secrets', item: entry.ref, fromHome: true },
+      };
+    },
+  }),
+
   'secret-end-read': actionLine({
     area: 'secrets',
     tier: 'own-words',

@@ -102,6 +102,7 @@ export const PANEL_CHANGES = {
   runbook: panelChangeRunbook,
   'runbook-copy': panelChangeRunbookCopy,
   'secret-end-read': null,
+  'secrets-open': null,
   'show-in-dock': panelChangeShowInDock,
   'show-settings': null,
   'show-task': null,

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   panelSettingsSecrets,
   secretsNoConfirmation,
@@ -27,6 +27,7 @@ import { Button } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { SecretRow } from './SecretRow.tsx';
 import { SecretsAreas } from './SecretsAreas.tsx';
 import { SecretValueForm } from './SecretValueForm.tsx';
@@ -38,6 +39,7 @@ export function SecretsTab() {
   const secrets = useSecrets();
   const { view, error, isBusy, refresh } = secrets;
   const [isAdding, setAdding] = useState(false);
+  useArrival(view !== null);
   return (
     <>
       <SettingGroup
@@ -86,6 +88,21 @@ export function SecretsTab() {
       )}
     </>
   );
+}
+
+/** Opens what a card or the steerwright led to. */
+function useArrival(isDrawn: boolean): void {
+  const asked = useShellStore(({ pendingSecret }) => pendingSecret);
+  useEffect(() => {
+    if (!isDrawn || asked === null) return;
+    shellStore.setState({ pendingSecret: null });
+    const name = CSS.escape(asked);
+    const row = document.querySelector<HTMLElement>(
+      `[data-secret-asks="${name}"], [data-secrets-area="${name}"]`,
+    );
+    if (row?.ariaExpanded === 'false') row.click();
+    row?.focus();
+  }, [isDrawn, asked]);
 }
 
 /** Saving may open a locked store; one whose key is gone takes nothing. */

@@ -325,6 +325,7 @@ function openSettingsAt(effect: ShellEffect, open: ScreenSlice['openSettings']):
     ...(signIn !== undefined && { pendingForgeSignIn: signIn }),
     ...(privateSite !== undefined && { pendingPrivateSite: privateSite }),
     ...(folder && { pendingProjectFolder: true }),
+    ...(section === 'secrets' && item !== undefined && { pendingSecret: item }),
     ...(target === 'devices' && item !== undefined && { pendingDeviceArrival: { show: item } }),
     ...(make && { pendingDeviceArrival: { make } }),
     ...(remove !== undefined && { pendingDeviceArrival: { remove } }),

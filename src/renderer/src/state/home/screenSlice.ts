@@ -19,6 +19,8 @@ export interface ScreenSlice {
   readonly pendingProject: string | null;
   /** The rule that the Automation section opens. */
   readonly pendingAutomation: string | null;
+  /** What the Secrets section opens: a secret by its ref, or an area by its name. */
+  readonly pendingSecret: string | null;
   /** The Projects section asks for a folder to add. */
   readonly pendingProjectFolder: boolean;
 
@@ -49,6 +51,7 @@ export type SettingsArrival = Partial<
     | 'pendingPrivateSite'
     | 'pendingProject'
     | 'pendingAutomation'
+    | 'pendingSecret'
     | 'pendingProjectFolder'
   >
 >;
@@ -63,6 +66,7 @@ export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
   pendingPrivateSite: null,
   pendingProject: null,
   pendingAutomation: null,
+  pendingSecret: null,
   pendingProjectFolder: false,
 
   commandSearchOpen: false,
