@@ -18,19 +18,19 @@ test('a secret is typed on a card, used, and forgotten in Settings, all by keybo
   const command = services.secretsFor('T1');
   const secrets = [{ name: 'Deploy token', place: 'Staging' }, { name: 'Account' }];
   await command.askToKeep({ id: 'keys', reason: 'To publish the site.', secrets });
-  await until('document.querySelector("[data-secret-field]")');
+  await until('document.querySelector("[data-secret-ask-field]")');
   await until('document.querySelector("[data-stage-entry=shown] [data-drawn=true]")');
   const write = async (words: string) => {
     for (const letter of words) await person.press(letter);
     await person.press('Enter');
   };
-  await person.read('document.querySelector("[data-secret-field=s1]").focus()');
+  await person.read('document.querySelector("[data-secret-ask-field=s1]").focus()');
   await write(VALUE);
   await person.press('Enter');
   await until('document.querySelector("[data-stage-entry=shown] [role=alert]")');
-  await until(`${FOCUS}.dataset.secretField === "s2"`);
+  await until(`${FOCUS}.dataset.secretAskField === "s2"`);
   await write(VALUE);
-  await until('!document.querySelector("[data-secret-field]")');
+  await until('!document.querySelector("[data-secret-ask-field]")');
 
   window.push('amx:keyboard:command', { command: 'settings.secrets' });
   await until('document.querySelectorAll("[data-secret-row]").length === 2');

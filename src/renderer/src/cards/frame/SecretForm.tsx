@@ -78,7 +78,7 @@ function Fields({ cardId, fields }: { readonly cardId: string; readonly fields: 
             value={values[field] ?? ''}
             onValue={(value) => setValues((held) => ({ ...held, [field]: value }))}
             onKeyDown={goOnByEnter}
-            data-secret-field={field}
+            data-secret-ask-field={field}
           />
         </div>
       ))}
