@@ -45,6 +45,7 @@ export function createHomeQuota(ground: HomeQuotaGround) {
     followers: () => followers,
     /** What asked for a sign-in has it, whether or not the next reading works. */
     signedIn(accountId: string): void {
+      quota.noteSignedIn(accountId);
       cards.hostCards.clearAuthDecisionCard(needsReauthCardId(accountId));
     },
     setKeepGoingOnCredits(accountId: string, on: boolean): void {

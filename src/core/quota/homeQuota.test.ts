@@ -79,7 +79,10 @@ test('credits that answer end the hold of a spent allowance, once the person let
   await refresh('none');
   assert.equal(await refresh('balance'), true);
   assert.equal(notes.length, 3);
+  next = snapshotOf({ status: 'auth_required' });
+  await quota.refresh('interval');
   homeQuota.signedIn('a');
+  assert.equal(quota.latest()?.providers[0]?.status, 'error', 'what was read before raises no card again');
   assert.deepEqual(cleared, ['card-account-sign-in-a'], 'whether or not the next reading works');
 });
 

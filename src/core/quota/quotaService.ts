@@ -83,6 +83,17 @@ export class QuotaService implements Quota {
     if (this.#latest) this.#take(this.#latest, this.#models);
   }
 
+  /** The account has a new sign-in: that it needed one holds no longer, whether or not the next reading works. */
+  noteSignedIn(accountId: string): void {
+    if (!this.#latest) return;
+    const providers = this.#latest.providers.map((row) =>
+      row.accountId === accountId && row.status === 'auth_required'
+        ? { ...row, status: 'error' as const }
+        : row,
+    );
+    this.#take({ ...this.#latest, providers }, this.#models);
+  }
+
   /** From now on nothing is taken in any more. */
   close(): void {
     this.#isClosed = true;
