@@ -1,13 +1,21 @@
 import type { ChildEnvironment, TaskShell } from '../../processes/hostEnv.ts';
 import { EXEMPT_SUFFIX, TASK_KEY_HEADER } from './gitDoor.ts';
 
+/** A project on a code host. */
+export interface DoorPlace {
+  readonly host: string;
+  /** As git asks for it by https. */
+  readonly path: string;
+  readonly addresses: readonly string[];
+}
+
 export interface DoorShell {
   readonly port: number;
   readonly key: string;
   /** The hosts that the app signs in to. */
   readonly hosts: readonly string[];
-  /** The addresses under which the project may stand in the copy's settings, and its address on the web. */
-  readonly project?: { readonly ssh: readonly string[]; readonly web: string } | undefined;
+  /** What the task writes to, with the addresses under which each may stand in the copy's settings. */
+  readonly projects: readonly DoorPlace[];
   /** A file of settings for git in the captain's own folder, and that folder's repository. */
   readonly captains?: { readonly settings: string; readonly repository: string } | undefined;
 }
@@ -25,18 +33,23 @@ export function shellThroughDoor(door: DoorShell, around: ChildEnvironment): Tas
       const name = host.replace(/:\d+$/, '');
       const isExempt = exempt.some((one) => one === '*' || (one !== '' && `.${name}`.endsWith(`.${one}`)));
       const place = `http://${name}${isExempt ? EXEMPT_SUFFIX : ''}/`;
-      const ssh = door.project?.web.startsWith(`https://${host}/`) ? door.project : undefined;
+      const own = door.projects.filter((project) => project.host === name);
       return [
         [`url.${place}.insteadOf`, `https://${host}/`],
-        ...(ssh?.ssh ?? []).map((address) => [
-          `url.${place}${ssh?.web.slice(`https://${host}/`.length)}.insteadOf`,
-          address,
-        ]),
+        // The longest address counts: so the captain's own rules, such as "always by ssh", lead no push past the door.
+        ...own.flatMap(({ path, addresses }) =>
+          addresses.flatMap((address) => [
+            [`url.${place}${path}.insteadOf`, address],
+            [`url.${place}${path}.pushInsteadOf`, address],
+          ]),
+        ),
         [`http.${place}.proxy`, `http://127.0.0.1:${door.port}`],
         [`http.${place}.extraHeader`, `${TASK_KEY_HEADER}: ${door.key}`],
       ];
     }),
-    ...(door.captains ? [[`includeIf.gitdir:${door.captains.repository}.path`, door.captains.settings]] : []),
+    ...(door.captains
+      ? [[`includeIf.gitdir:${literally(door.captains.repository)}.path`, door.captains.settings]]
+      : []),
   ];
   const before = Number(around.GIT_CONFIG_COUNT ?? 0);
   return {
@@ -55,4 +68,9 @@ export function shellThroughDoor(door: DoorShell, around: ChildEnvironment): Tas
       GH_ENTERPRISE_TOKEN: 'none',
     },
   };
+}
+
+/** Git reads the folder as a pattern. */
+function literally(path: string): string {
+  return path.replace(/[*?[\\]/g, '\\$&');
 }

@@ -21,6 +21,7 @@ async function world(t: TestContext) {
     signIns: {
       addressOf: (host) => host,
       gitHosts: () => ['github.com'],
+      knownHosts: () => [],
       gitSignIn: async (host) => (host === 'github.com' ? { user: 'captain', token } : undefined),
     },
   });
@@ -85,6 +86,45 @@ test("a crewmate's git pushes its branch, and never the default one", async (t) 
   assert.doesNotMatch(merged.said, /127\.0\.0\.1/);
   doors.withdraw('T1');
   assert.notEqual((await run('git fetch origin', copy)).code, 0);
+});
+
+test("the captain's own settings, addresses and old words of the default branch lead no push past the door", async (t) => {
+  const { github, folder, shell } = await world(t);
+  const home = join(folder, 'home');
+  mkdirSync(home);
+  const rules = ['insteadOf', 'pushInsteadOf'].map((key) => `\t${key} = https://github.com/\n`).join('');
+  writeFileSync(join(home, 'config'), `[url "git@github.com:"]\n${rules}[credential]\n\thelper = store\n`);
+  const origin = 'https://captain@github.com/acme/web.git';
+  github.make('me/web', { private: true, members: { captain: 'write' } });
+  const project = { origin, fork: 'git@github.com:me/web.git', defaultBranch: async () => 'old' };
+  const first = await shell('T1', project);
+  // What a task began earlier goes on with its way to the host.
+  await shell('T1', project);
+  const run = (command: string, cwd?: string) =>
+    first(`export GIT_CONFIG_GLOBAL=${join(home, 'config')} GIT_SSH_COMMAND=false; ${command}`, cwd);
+  const cloned = await run(`git clone -q ${origin} copy`);
+  assert.equal(cloned.code, 0, cloned.said);
+  const copy = join(folder, 'copy');
+  const tree = 'head -c 3000000 /dev/urandom > large && git add . && git commit -qm large && git tag v1';
+  for (const push of [
+    `${tree} && git push origin HEAD:work v1`,
+    'git push git@github.com:me/web.git HEAD:work',
+  ]) {
+    const pushed = await run(push, copy);
+    assert.equal(pushed.code, 0, pushed.said);
+  }
+  const many = Array.from({ length: 1500 }, (_, index) => `HEAD:refs/heads/branch-of-a-long-name-${index}`);
+  for (const push of ['git push origin HEAD:main', `git push origin HEAD:main ${many.join(' ')}`]) {
+    assert.match((await run(push, copy)).said, /the default branch moves by the merge card alone/);
+  }
+  // A host's API takes the same sign-in, where it lies beside git.
+  const door = '$(git config http.http://github.com/.proxy)';
+  await run(
+    `curl -s -x "${door}" -H "$(git config http.http://github.com/.extraHeader)" http://github.com/api/v3/user`,
+  );
+  const asked = github.requests.at(-1);
+  assert.equal(asked?.asked, 'GET /api/v3/user');
+  assert.equal(asked.headers.authorization, undefined);
 });
 
 test("a crewmate commits and merges nothing in the captain's own folder", async (t) => {

@@ -18,6 +18,12 @@ export const EXEMPT_SUFFIX = '.ambrovex.invalid';
 const COMMANDS_BYTES = 4 * 1024 * 1024;
 const DEFAULT_BRANCH_MS = 60_000;
 
+const BRANCH_ANSWER_MS = 10_000;
+/** The first line of what a host has names its default branch. */
+const BRANCH_ANSWER_BYTES = 64 * 1024;
+/** All that git and its large files ask a host for. A host's API may lie beside it, and take the same sign-in. */
+const GITS_OWN = /\/(?:info\/refs|git-(?:upload|receive)-pack|info\/lfs(?:\/[\w./-]*)?)$/;
+
 const DEFAULT_BRANCH = 'the default branch moves by the merge card alone';
 const MERGES_BY_OPTION = /^merge_request\.(?:merge_when_pipeline_succeeds|auto_merge)(?:=|$)/;
 
@@ -25,6 +31,7 @@ const MERGES_BY_OPTION = /^merge_request\.(?:merge_when_pipeline_succeeds|auto_m
 export interface DoorGrant {
   /** The project's address on its host, as "github.com/acme/web", and the captain's fork of it. */
   readonly writesTo: () => readonly string[];
+  /** As far as this computer knows it, for a host that tells none. */
   readonly defaultBranch: () => Promise<string>;
 }
 
@@ -40,7 +47,8 @@ interface Granted extends DoorGrant {
   readonly task: string;
   /** Names that the host has given the project since. */
   readonly renamed: Set<string>;
-  branch?: { readonly name: string; readonly at: number };
+  /** The default branch of each place. */
+  readonly branches: Map<string, { readonly name: string; readonly at: number }>;
 }
 
 /**
@@ -67,11 +75,11 @@ export class GitDoor {
     this.#server.requestTimeout = 0;
   }
 
-  /** The key by which a task's git is known here, and the port. */
+  /** The key by which a task's git is known here, and the port. What a task started earlier goes on with the same key. */
   async grant(task: string, grant: DoorGrant): Promise<{ readonly key: string; readonly port: number }> {
-    this.withdraw(task);
-    const key = randomBytes(24).toString('hex');
-    this.#grants.set(key, { ...grant, task, renamed: new Set() });
+    const [held, before] = [...this.#grants].find(([, one]) => one.task === task) ?? [];
+    const key = held ?? randomBytes(24).toString('hex');
+    this.#grants.set(key, { renamed: new Set(), branches: new Map(), ...before, ...grant, task });
     this.#port ??= this.#listen();
     return { key, port: await this.#port };
   }
@@ -106,7 +114,7 @@ export class GitDoor {
       return;
     }
     const host = url.hostname.replace(EXEMPT_SUFFIX, '');
-    const signIn = await this.#options.signIn(host);
+    const signIn = GITS_OWN.test(url.pathname) ? await this.#options.signIn(host) : undefined;
     const isWrite =
       /\/git-receive-pack$/.test(url.pathname) || url.search.includes('service=git-receive-pack');
     // Large files are written beside a push, and by the same rule.
@@ -134,7 +142,7 @@ export class GitDoor {
   /** Reads what would move, and then lets the whole push through, or none of it. */
   async #push(request: IncomingMessage, response: ServerResponse, to: Target): Promise<void> {
     const { head, commands } = await pushHead(request);
-    const reasonOf = commands === 'unreadable' ? undefined : await this.#refusals(to.grant, commands);
+    const reasonOf = commands === 'unreadable' ? undefined : await this.#refusals(to, commands);
     if (commands === 'unreadable' || commands.refs.some((ref) => reasonOf?.(ref))) {
       // Git reports what it is told only once its whole pack was taken.
       for await (const _ of request);
@@ -150,21 +158,53 @@ export class GitDoor {
     await this.#pass(request, response, to, whole());
   }
 
-  async #refusals(grant: Granted, { options }: PushCommands): Promise<(ref: string) => string | undefined> {
+  async #refusals(to: Target, { refs, options }: PushCommands): Promise<(ref: string) => string | undefined> {
     const merging = options.find((option) => MERGES_BY_OPTION.test(option));
-    const branch = await this.#defaultBranch(grant);
+    // Git first tries a large push with an empty one.
+    const branch = refs.length > 0 ? await this.#defaultBranch(to) : undefined;
     return (ref) => {
       if (merging !== undefined) return `${merging} merges, which the merge card alone does`;
       return ref === `refs/heads/${branch}` ? DEFAULT_BRANCH : undefined;
     };
   }
 
-  async #defaultBranch(grant: Granted): Promise<string> {
+  async #defaultBranch(to: Target): Promise<string> {
+    const { grant, host, url } = to;
     const now = this.#options.now();
-    if (!grant.branch || now - grant.branch.at > DEFAULT_BRANCH_MS) {
-      grant.branch = { name: await grant.defaultBranch(), at: now };
+    const place = placeOf(host, url.pathname);
+    const known = grant.branches.get(place);
+    if (known && now - known.at <= DEFAULT_BRANCH_MS) return known.name;
+    // What the folder here says of it can be old, and a crewmate can write it.
+    const name = (await this.#toldBranch(to)) ?? (await grant.defaultBranch());
+    grant.branches.set(place, { name, at: now });
+    return name;
+  }
+
+  /** The default branch as the host names it to whoever fetches; nothing where it names none. */
+  async #toldBranch({ host, url, signIn }: Target): Promise<string | undefined> {
+    const project = url.pathname.replace(GITS_OWN, '');
+    const address = `https://${this.#options.addressOf(host)}${project}/info/refs?service=git-upload-pack`;
+    const asked = sendRequest(address, {
+      agent: this.#agent,
+      headers: signIn && { authorization: basicOf(signIn) },
+      signal: AbortSignal.timeout(BRANCH_ANSWER_MS),
+    });
+    try {
+      const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
+      asked.on('response', resolve).on('error', reject).end();
+      let told = '';
+      for await (const piece of await promise) {
+        told += (piece as Buffer).toString('latin1');
+        const [, name] = /[ \0]symref=HEAD:refs\/heads\/([^ \n]+)[ \n]/.exec(told) ?? [];
+        if (name !== undefined) return Buffer.from(name, 'latin1').toString('utf8');
+        if (told.length > BRANCH_ANSWER_BYTES) break;
+      }
+    } catch {
+      // The push itself then tells what is wrong with the host.
+    } finally {
+      asked.destroy();
     }
-    return grant.branch.name;
+    return undefined;
   }
 
   async #pass(
@@ -180,14 +220,14 @@ export class GitDoor {
       authorization,
       ...headers
     } = request.headers;
-    const basic = signIn && Buffer.from(`${signIn.user}:${signIn.token}`).toString('base64');
+    const sentSignIn = signIn ? basicOf(signIn) : authorization;
     const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
     const sent = sendRequest(`https://${this.#options.addressOf(host)}${url.pathname}${url.search}`, {
       method: request.method,
       agent: this.#agent,
       headers: {
         ...headers,
-        ...((basic ?? authorization) && { authorization: basic ? `Basic ${basic}` : authorization }),
+        ...(sentSignIn && { authorization: sentSignIn }),
       },
     });
     sent.on('error', reject);
@@ -227,6 +267,10 @@ interface Target {
   readonly host: string;
   readonly url: URL;
   readonly signIn: { readonly user: string; readonly token: string } | undefined;
+}
+
+function basicOf({ user, token }: NonNullable<Target['signIn']>): string {
+  return `Basic ${Buffer.from(`${user}:${token}`).toString('base64')}`;
 }
 
 /** The project that a path of git's leads to. */

@@ -1,10 +1,15 @@
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isPublicForgeHost } from '../../../shared/forge/forgeKinds.ts';
+import { forgeOf } from '../../../shared/forge/forgeOf.ts';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
+import { unlessMissing } from '../../common/unlessMissing.ts';
 import { defaultBranchOf } from '../../git/defaultBranch.ts';
+import { gitFound } from '../../git/gitProcess.ts';
 import { hostEnv, type TaskShell } from '../../processes/hostEnv.ts';
 import type { ForgeSignIns } from '../signIns/forgeSignIns.ts';
-import { shellThroughDoor } from './doorShell.ts';
+import { type DoorPlace, shellThroughDoor } from './doorShell.ts';
 import { GitDoor } from './gitDoor.ts';
 
 const HOOKS = fileURLToPath(new URL('../../../../resources/crew-hooks', import.meta.url));
@@ -20,7 +25,7 @@ export interface DoorProject {
 }
 
 export interface GitDoorsOptions {
-  readonly signIns: Pick<ForgeSignIns, 'addressOf' | 'gitHosts' | 'gitSignIn'>;
+  readonly signIns: Pick<ForgeSignIns, 'addressOf' | 'gitHosts' | 'gitSignIn' | 'knownHosts'>;
   /** Where the settings lie that a crewmate's git reads in the captain's own folder. */
   readonly settingsFolder: string;
   readonly now: () => number;
@@ -43,23 +48,16 @@ export class GitDoors {
   }
 
   async shellOf(task: string, { folder, origin, fork, defaultBranch }: DoorProject): Promise<TaskShell> {
-    const places = [origin, fork].flatMap((address) => (address ? (projectAt(address) ?? []) : []));
+    const projects = [origin, fork].flatMap((address) => (address ? (this.#placeOf(address) ?? []) : []));
     const { key, port } = await this.#door.grant(task, {
-      writesTo: () => places.map(({ host, path }) => `${host}/${path}`),
+      writesTo: () => projects.map(({ host, path }) => `${host}/${path}`),
       defaultBranch: defaultBranch ?? (async () => (folder ? (await defaultBranchOf(folder)).name : 'main')),
     });
-    const [own] = places;
     return shellThroughDoor(
       {
-        ...{ port, key, hosts: this.#options.signIns.gitHosts() },
-        ...(own && {
-          project: {
-            web: `https://${own.host}/${own.path}`,
-            ssh: [`git@${own.host}:${own.path}`, `ssh://git@${own.host}/${own.path}`],
-          },
-        }),
+        ...{ port, key, projects, hosts: this.#options.signIns.gitHosts() },
         ...(folder !== undefined && {
-          captains: { repository: join(folder, '.git'), settings: this.#captainsSettings() },
+          captains: { repository: await repositoryIn(folder), settings: this.#captainsSettings() },
         }),
       },
       hostEnv(),
@@ -74,6 +72,25 @@ export class GitDoors {
     this.#door.close();
   }
 
+  #placeOf(address: string): DoorPlace | undefined {
+    const { kind, host, owner, name } = forgeOf(address, this.#options.signIns.knownHosts());
+    if (!host || !owner || !name) return;
+    const plain = `${owner}/${name}`;
+    // Such a server has a word before the project that its ssh addresses lack.
+    const isBare = kind === 'bitbucket' && !isPublicForgeHost(host) && !/^scm\//i.test(plain);
+    const path = isBare ? `scm/${plain}` : plain;
+    const usual = [
+      `https://${this.#options.signIns.addressOf(host)}/${path}`,
+      `git@${host}:${plain}`,
+      `ssh://git@${host}/${plain}`,
+    ];
+    const asWritten = address
+      .trim()
+      .replace(/\/$/, '')
+      .replace(/\.git$/i, '');
+    return { host, path, addresses: [...new Set([...usual, asWritten])] };
+  }
+
   #captainsSettings(): string {
     if (this.#settings === undefined) {
       const path = join(this.#options.settingsFolder, 'captains-folder');
@@ -84,11 +101,9 @@ export class GitDoors {
   }
 }
 
-/** Host and path of a project's address, whichever way it is written. */
-function projectAt(address: string): { readonly host: string; readonly path: string } | undefined {
-  const [, named, short] = /^[\w.-]+@([\w.-]+):(?!\/\/)(.+)$/.exec(address) ?? [];
-  const url = named === undefined ? URL.parse(address) : undefined;
-  const host = named ?? url?.hostname;
-  const path = (short ?? url?.pathname.slice(1) ?? '').replace(/\/$/, '').replace(/\.git$/, '');
-  return host && path ? { host, path: decodeURIComponent(path) } : undefined;
+/** A project can itself be a part of another, or a second working copy: its repository then lies elsewhere. */
+async function repositoryIn(folder: string): Promise<string> {
+  const own = join(folder, '.git');
+  const found = await unlessMissing(stat(own));
+  return found?.isFile() ? ((await gitFound(folder, ['rev-parse', '--absolute-git-dir'])) ?? own) : own;
 }

@@ -8,6 +8,7 @@ export interface PushCommands {
 
 const COMMAND = /^(?:[0-9a-f]{40}|[0-9a-f]{64}) (?:[0-9a-f]{40}|[0-9a-f]{64}) (refs\/[^\0\n]+)$/;
 const LENGTH_BYTES = 4;
+const BAND_BYTES = 995;
 
 /**
  * Reads the lines before a push's pack: the commands, and the options where the push has any. Answers nothing while there
@@ -73,9 +74,11 @@ export function refusedPush(
     packetLine(`ng ${ref} ${reasonOf(ref) ?? 'not sent with the refused one'}\n`),
   );
   const report = Buffer.concat([packetLine('unpack ok\n'), ...refused, END_OF_LINES]);
-  const hasBands = capabilities.some((capability) => capability.startsWith('side-band'));
-  // The first band carries the report.
-  return hasBands
-    ? Buffer.concat([packetLine(Buffer.concat([Buffer.from([1]), report])), END_OF_LINES])
-    : report;
+  if (!capabilities.some((capability) => capability.startsWith('side-band'))) return report;
+  // The first band carries the report, in lines of which the oldest clients take no longer ones.
+  const bands: Buffer[] = [];
+  for (let at = 0; at < report.length; at += BAND_BYTES) {
+    bands.push(packetLine(Buffer.concat([Buffer.from([1]), report.subarray(at, at + BAND_BYTES)])));
+  }
+  return Buffer.concat([...bands, END_OF_LINES]);
 }
