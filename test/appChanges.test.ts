@@ -67,6 +67,14 @@ test('the steerwright changes the app as the captain asks, and nothing on words 
     'opened Settings at Projects, TIDE',
   ]);
 
+  // What takes the captain's own hand becomes a card that leads there.
+  const letIn = 'Let my laptop in.';
+  assert.match(await change(letIn, 'device-invite', {}, { evidence: letIn }), /the captain's own click/);
+  const pressed = await home.core.dispatch('amx:cards:act', ['app-device-invite', 'open', 'chrome']);
+  assert.deepEqual(pressed, { effect: { kind: 'open', target: 'devices', make: 'link' } });
+  const cut = 'Remove the laptop.';
+  assert.match(await change(cut, 'device-remove', { deviceId: 'x' }, { evidence: cut }), /No device with/);
+
   const remove = 'Remove the project tide.';
   const gone = { repo: tide.name };
   const claimed = await change(

@@ -6,7 +6,7 @@ import {
 } from '../../src/shared/i18n/catalogLanguages.ts';
 import { accented, rightToLeft } from './pseudoLanguages.ts';
 import type { Message } from './sources.ts';
-import { mapWording, type Template, type Wording } from './wording.ts';
+import { HERE_FILLS, mapWording, type Template, type Wording } from './wording.ts';
 
 const OTHER_LANGUAGES = CATALOG_LANGUAGES.filter((language) => language !== SOURCE_LANGUAGE);
 
@@ -34,8 +34,9 @@ export declare const TRANSLATIONS: Readonly<Record<string, () => Promise<{ reado
 export declare const COMPLETE_LANGUAGES: readonly string[];
 `,
     'catalog.js': `import { formatNumber, pluralCategory } from '../formats.ts';
+import { here, hereFirst, setHereWords } from '../here.ts';
 import { translated, untranslated } from '../translated.ts';
-${messages.map(messageFunction).join('')}`,
+${messages.map(messageFunction).join('')}${hereWords(messages)}`,
     'catalog.d.ts': `${messages.map(messageDeclaration).join('')}export {};\n`,
     'fills.js': `export const MESSAGE_FILLS = {
 ${filled.map(({ name, fills }) => `  ${name}: ${JSON.stringify(fills)},\n`).join('')}};
@@ -47,6 +48,14 @@ export declare const MESSAGE_FILLS: Readonly<Record<string, readonly string[]>>;
 export declare const COUNTED_MESSAGES: ReadonlySet<string>;
 `,
   };
+}
+
+/** Two messages say it to whoever sits at that computer. */
+function hereWords(messages: readonly Message[]): string {
+  const has = (name: string) => messages.some((message) => message.name === name);
+  return has('deviceWordsHere') && has('deviceWordsHereFirst')
+    ? 'setHereWords({ here: deviceWordsHere, hereFirst: deviceWordsHereFirst });\n'
+    : '';
 }
 
 function messageFunction(message: Message): string {
@@ -67,6 +76,7 @@ function translation(messages: readonly Message[], language: CatalogLanguage): s
     return [`  ${message.name}: (${fills}) => ${words(message, wording, language)},\n`];
   });
   return `import { formatNumber, pluralCategory } from '../formats.ts';
+import { here, hereFirst } from '../here.ts';
 export const WORDS = {
 ${worded.join('')}};
 `;
@@ -89,6 +99,7 @@ function words(message: Message, wording: Wording, language: CatalogLanguage): s
 function literal(message: Message, template: Template): string {
   const runs = template.map((run) => {
     if (typeof run === 'string') return escaped(run);
+    if (HERE_FILLS.includes(run.fill)) return `\${${run.fill}()}`;
     return message.counted && run.fill === 'count'
       ? `\${formatNumber(fills.count)}`
       : `\${fills.${run.fill}}`;

@@ -19,9 +19,13 @@ export function parseTemplate(text: string): Template | undefined {
     .filter((run) => run !== '');
 }
 
+/** Fills that nobody hands over: they name the steerwright's computer, which depends on who reads. */
+export const HERE_FILLS: readonly string[] = ['here', 'hereFirst'];
+
 export function fillsOf(wording: Wording): ReadonlySet<string> {
   const templates = [wording.other, ...wording.byCategory.values()];
-  return new Set(templates.flat().flatMap((run) => (typeof run === 'string' ? [] : [run.fill])));
+  const fills = templates.flat().flatMap((run) => (typeof run === 'string' ? [] : [run.fill]));
+  return new Set(fills.filter((fill) => !HERE_FILLS.includes(fill)));
 }
 
 export function mapWording(wording: Wording, change: (template: Template) => Template): Wording {

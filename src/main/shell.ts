@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { BrowserViewer } from '../core/actor.ts';
 import { CAPTAIN } from '../core/actor.ts';
 import { dataPath } from '../core/common/dataFolder.ts';
@@ -40,6 +41,9 @@ export interface ShellWindows {
   readonly speak: (language: string | undefined) => void;
 }
 
+/** So long a window has the thread to itself, which loading the link would hold. */
+const DRAWN_MS = 1_000;
+
 /**
  * Owns where the steerwright lives that the windows show: on this computer, whose core then runs here, or on another one
  * that it joined.
@@ -57,6 +61,7 @@ export class Shell implements RequestDoor {
   /** Requests wait while the windows change from one steerwright to the other. */
   #changing: Promise<unknown> | undefined;
   #isJoining = false;
+  readonly #ending = new AbortController();
   #ended: Promise<void> | undefined;
 
   constructor(options: ShellOptions) {
@@ -178,15 +183,21 @@ export class Shell implements RequestDoor {
       if (push[0] === 'amx:window:captain-on-phone') this.#attendance?.captainOnPhone();
       this.#options.tell(...push);
     });
-    this.#connection = this.#connect(core);
-    // A command that runs without a window is there for others; a window doesn't wait for them.
-    if (this.#options.headless) await this.#connection;
+    const { headless } = this.#options;
+    this.#connection = headless ? this.#connect(core) : this.#onceDrawn().then(() => this.#connect(core));
+    // A command that runs without a window is there for others; a window draws before it thinks of them.
+    if (headless) await this.#connection;
+  }
+
+  async #onceDrawn(): Promise<void> {
+    await delay(DRAWN_MS, undefined, { signal: this.#ending.signal }).catch(() => {});
   }
 
   async #connect(core: Core): Promise<StartedConnection | undefined> {
     try {
+      if (this.#ending.signal.aborted) return undefined;
       const { startConnection } = await import('./link/startConnection.ts');
-      return this.#ended ? undefined : await startConnection(core, this.#options.app);
+      return this.#ending.signal.aborted ? undefined : await startConnection(core, this.#options.app);
     } catch (error) {
       console.error('[shell] no other computer can reach this one:', error);
       return undefined;
@@ -250,6 +261,7 @@ export class Shell implements RequestDoor {
   }
 
   async #end(): Promise<void> {
+    this.#ending.abort();
     this.#attendance?.dispose();
     // One that was still starting is waited for, and ended too.
     await this.#changing?.catch(() => {});

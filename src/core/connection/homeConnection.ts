@@ -1,6 +1,7 @@
 import type { Writable } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { errorWords } from '../../shared/common/errorWords.ts';
+import { isRecord } from '../../shared/common/isRecord.ts';
 import { CONTRACT_CHANGES, contractChange, listsChange } from '../../shared/contract/contractChanges.ts';
 import { contractAccess, homeHearsWhileReading, takesWork } from '../../shared/contract/gates.ts';
 import { PROTOCOL_VERSION, speaksSince, VIEW_FLOOR } from '../../shared/contract/version.ts';
@@ -328,8 +329,7 @@ export class HomeConnection implements WorkDevices {
     if (client.access === 'full') return;
     const { protocolVersion = PROTOCOL_VERSION } = this.#options;
     const { protocolVersion: theirs, changes } = client.hello ?? {};
-    const isPlainMessage = channel === ('amx:converse' satisfies ChangingChannel) && args.length === 1;
-    if (isPlainMessage && homeHearsWhileReading(theirs, changes)) return;
+    if (saysWordsAlone(channel, args) && homeHearsWhileReading(theirs, changes)) return;
     return linkReadsOnly({ version: protocolVersion });
   }
 
@@ -365,6 +365,12 @@ export class HomeConnection implements WorkDevices {
     const frame = pushFrame(this.#journal.add(channel, payload));
     for (const client of this.#clients) if (client.isOpen && client.role === 'view') client.send(frame);
   }
+}
+
+/** What a view that only reads may say all the same. */
+function saysWordsAlone(channel: string, [turn, ...more]: readonly unknown[]): boolean {
+  if (channel !== ('amx:converse' satisfies ChangingChannel) || more.length > 0) return false;
+  return !isRecord(turn) || !['files', 'images', 'notes', 'replaces'].some((field) => field in turn);
 }
 
 function actorOf({ role, device, hello }: LinkClient): CoreActor {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { connect as connectTcp, createServer as createTcpServer } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -13,13 +14,14 @@ import {
 import { PATIENCE_MS } from '../../../test/standins/patience.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { buildPairingLink, PAIRING_LINK_MS, parsePairingLink } from '../../shared/link/pairingLink.ts';
+import { announcedIn, dialOrFind } from './announcement.ts';
 import { type ClaimRefusedError, claimLink } from './claimLink.ts';
 import { dialHome } from './dialHome.ts';
 import { createKeyIdentity } from './keyIdentity.ts';
 import { HomeOutOfReachError, HomeRefusalError, MaybeArrivedError } from './linkErrors.ts';
 import { dialLocalDoor, LocalDoor, localDoorRunOf, readLocalDoor } from './localDoor.ts';
 import { Outbox, type OutboxSocket } from './outbox.ts';
-import { dialPinned, HomeKeyMismatchError, webSocketOver } from './pinnedSocket.ts';
+import { dialPinned, HomeKeyMismatchError, postOver, webSocketOver } from './pinnedSocket.ts';
 
 async function until(look: () => unknown): Promise<void> {
   for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(5)) if (look()) return;
@@ -169,6 +171,107 @@ test('nobody gets in without a paired key', async (t) => {
   await refusal(old);
   assert.deepEqual(refusals, ['used', 'not-a-link', 'kind', 'malformed', 'same-user', 'expired']);
   await home.settled();
+});
+
+test('a home that moved to another address is found by what the network says of it', async (t) => {
+  const printed = [
+    '+;eth0;IPv4;Studio\\032Mac;_ambrovex._tcp;local',
+    '=;eth0;IPv4;Studio\\032Mac;_ambrovex._tcp;local;studio.local;192.168.1.20;47118;',
+    '=;wlan0;IPv4;Studio\\032Mac;_ambrovex._tcp;local;studio.local;192.168.1.20;47118;"a=b;c"',
+    '=;eth0;IPv6;Studio\\032Mac;_ambrovex._tcp;local;studio.local;fd00::12;47118;',
+    '=;eth0;IPv6;Other;_ambrovex._tcp;local;other.local;fe80::12;47118;',
+    '=;eth0;IPv4;Evil;_ambrovex._tcp;local;evil.example;93.184.216.34;443;',
+    '=;eth0;IPv4;Evil;_ambrovex._tcp;local;evil.local;192.168.1.9;0;',
+  ];
+  assert.deepEqual(announcedIn(printed.join('\n')), ['192.168.1.20:47118', '[fd00::12]:47118']);
+
+  const world = await linkedHome(t);
+  const grant = await pairedDevice(world);
+  let looks = 0;
+  const dial = dialOrFind(async () => {
+    looks += 1;
+    return ['127.0.0.1:1', grant.at];
+  });
+  const device = linkedDevice(t, { ...grant, at: '127.0.0.1:2' }, { dial });
+  await until(() => isIn(device));
+  assert.deepEqual([looks, device.link.addresses()[0]], [1, grant.at]);
+});
+
+test('strangers who only hold connections open keep nobody out, and a wrong key at the door ends nothing', async (t) => {
+  const world = await linkedHome(t);
+  const grant = await pairedDevice(world);
+  const { port } = world.devices;
+  const strangers = Array.from({ length: 1_000 }, () => {
+    const socket = connectTcp(port, '127.0.0.1');
+    socket.on('error', () => {});
+    return socket;
+  });
+  t.after(() => {
+    for (const stranger of strangers) stranger.destroy();
+  });
+  await Promise.all(
+    strangers.map(
+      (stranger) => new Promise((resolve) => stranger.once('connect', resolve).once('close', resolve)),
+    ),
+  );
+  strangers[999]?.write('GET /connection HTTP/1.1\r\nUpgrade: websocket\r\n\r\n');
+  const device = linkedDevice(t, grant);
+  await until(() => isIn(device));
+  assert.deepEqual(world.asked, []);
+
+  const folder = testFolder(t);
+  const door = await LocalDoor.open({
+    ...{ folder, run: { pid: 7, startedAt: '2026-12-31T00:00:00Z' }, connected: () => {} },
+    command: (_, response) => response.end('0\ndone'),
+  });
+  t.after(() => door.close());
+  const read = readLocalDoor(folder);
+  assert(read);
+  for (const [key, status] of [
+    [read.key, 200],
+    ['0'.repeat(64), 401],
+    ['é'.repeat(64), 401],
+  ] as const) {
+    const socket = await dialPinned({ address: read.address, homeKey: read.pin });
+    assert.equal((await postOver(socket, '/command', {}, { 'x-ambrovex-key': key })).status, status, key);
+  }
+});
+
+test('a message larger than the line is fast ends no connection, and a frozen home is noticed', async (t) => {
+  const world = await linkedHome(t, { pingMs: 100 });
+  const grant = await pairedDevice(world);
+  // Some megabytes a second, in both directions.
+  const proxy = createTcpServer((near) => {
+    const far = connectTcp(world.devices.port, '127.0.0.1');
+    for (const [from, to] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      from.on('error', () => {}).on('close', () => to.destroy());
+      from.on('data', (data) => {
+        if (isFrozen) return;
+        to.write(data);
+        from.pause();
+        setTimeout(() => from.resume(), data.length / 8_000);
+      });
+    }
+  }).listen(0, '127.0.0.1');
+  let isFrozen = false;
+  t.after(() => proxy.close());
+  await new Promise((resolve) => proxy.once('listening', resolve));
+  const bound = proxy.address();
+  assert(typeof bound === 'object' && bound);
+  const at = `127.0.0.1:${bound.port}`;
+  const device = linkedDevice(t, { ...grant, at }, { pingMs: 100 });
+  await until(() => isIn(device));
+  const picture = 'x'.repeat(6 * 1024 * 1024);
+  await device.link.invoke('amx:converse', [{ text: picture }]);
+  world.events.emit('amx:event', { type: 'steerwright_note', text: picture } as never);
+  await until(() => device.pushes.length === 1);
+  assert.deepEqual([device.caughtUp, world.asked.length], [['reload'], 1]);
+  isFrozen = true;
+  await until(() => device.link.state().contact === 'closed');
+  await until(() => !world.home.viewInReach(grant.deviceId));
 });
 
 test('a damaged list lets nobody in, is left as it is, and has no device forget its home', async (t) => {

@@ -77,6 +77,11 @@ export class Outbox {
     }
     if (this.unanswered === 0 && this.#queue.length === 0) this.#answeredAt = this.#options.now();
     const bytes = typeof text === 'string' ? Buffer.from(text) : text;
+    // Most frames are short, and nothing is before them.
+    if (this.#queue.length === 0 && bytes.length <= this.#options.pieceBytes && this.#mayWrite()) {
+      this.#put(bytes, LAST_PIECE, done);
+      return;
+    }
     this.#waiting += bytes.length;
     this.#queue.push({ pieces: piecesOf(bytes, this.#options.pieceBytes), next: 0, done });
     this.#write();
@@ -102,17 +107,25 @@ export class Outbox {
   }
 
   #write(): void {
-    while (this.#queue[0] && this.unanswered < this.#window && this.#socket.readyState === OPEN) {
+    while (this.#queue[0] && this.#mayWrite()) {
       const [message] = this.#queue;
       const piece = message.pieces[message.next] ?? Buffer.alloc(0);
       message.next += 1;
       const isLast = message.next >= message.pieces.length;
       if (isLast) this.#queue.shift();
-      this.#written += piece.length;
       this.#waiting -= piece.length;
-      this.#socket.send(piece, isLast ? LAST_PIECE : EARLIER_PIECE, isLast ? message.done : undefined);
-      if (this.#written - this.#lastPingAt >= this.#options.pieceBytes) this.#ping();
+      this.#put(piece, isLast ? LAST_PIECE : EARLIER_PIECE, isLast ? message.done : undefined);
     }
+  }
+
+  #mayWrite(): boolean {
+    return this.unanswered < this.#window && this.#socket.readyState === OPEN;
+  }
+
+  #put(piece: Buffer, how: typeof EARLIER_PIECE | typeof LAST_PIECE, done: Waiting['done']): void {
+    this.#written += piece.length;
+    this.#socket.send(piece, how, done);
+    if (this.#written - this.#lastPingAt >= this.#options.pieceBytes) this.#ping();
   }
 
   #ping(): void {

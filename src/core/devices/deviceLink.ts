@@ -1,4 +1,5 @@
 import { Listeners } from '../common/listeners.ts';
+import { settledWithin } from '../common/settledWithin.ts';
 import type { HomeConnection } from '../connection/homeConnection.ts';
 import {
   DeviceOutOfReachError,
@@ -21,6 +22,9 @@ export type ConnectedHome = Pick<
   | 'listening'
 >;
 
+/** A window that has just opened connects its core a moment later. */
+const CONNECTED_MS = 3_000;
+
 /**
  * The way of the home's services to other computers. The program that holds the core connects it once it listens; until
  * then, and in a program that never does, no computer is in reach.
@@ -28,6 +32,7 @@ export type ConnectedHome = Pick<
 export class DeviceLink implements WorkDevices {
   readonly #workContacts = new Listeners<[WorkDeviceContact]>();
   readonly #viewContacts = new Listeners<[WorkDeviceContact]>();
+  readonly #connected = Promise.withResolvers<void>();
   #home: ConnectedHome | undefined;
 
   readonly onWorkDevice = this.#workContacts.subscribe;
@@ -35,12 +40,9 @@ export class DeviceLink implements WorkDevices {
 
   connect(home: ConnectedHome): void {
     this.#home = home;
+    this.#connected.resolve();
     home.onWorkDevice(this.#workContacts.tell);
     home.onViewDevice(this.#viewContacts.tell);
-  }
-
-  get isConnected(): boolean {
-    return this.#home !== undefined;
   }
 
   ask(...order: Parameters<WorkDevices['ask']>): Promise<unknown> {
@@ -65,6 +67,7 @@ export class DeviceLink implements WorkDevices {
 
   /** Resolves once the home listens for whoever is paired, with where it does. */
   async listening(): Promise<readonly string[]> {
+    await settledWithin(this.#connected.promise, CONNECTED_MS);
     await this.#home?.settled();
     return this.#home?.listening() ?? [];
   }

@@ -245,7 +245,6 @@ export class DevicePairing {
     return this.#devices.length > 0 || this.#openLinks().length > 0;
   }
 
-  // Waits for the phone's page.
   phoneMayJoin(): boolean {
     return this.#openLinks().some(
       ({ kind, remoteLogin, via }) => kind !== 'work' && remoteLogin === undefined && via === undefined,

@@ -50,7 +50,6 @@ export class HomeDevices {
   /** Makes a link, and answers it once the home listens for whoever takes it. */
   async invite(request: InviteRequest): Promise<Invite> {
     const { pairing, link } = this.#options;
-    if (!link.isConnected) throw new Error(devicesNotListening());
     const actor = currentActor();
     const madeBy = actor?.kind === 'captain' ? actor.view : undefined;
     const make = () => pairing.invite(request, { madeBy });

@@ -1,10 +1,14 @@
+import { askedFromAView } from '../../core/actor.ts';
 import { TICK_PERIOD_MS } from '../../core/clock/ticker.ts';
 import { dataPath } from '../../core/common/dataFolder.ts';
+import { announceHome } from '../../core/connection/announcement.ts';
 import { HomeConnection } from '../../core/connection/homeConnection.ts';
 import { LocalDoor } from '../../core/connection/localDoor.ts';
 import { ownComputerName } from '../../core/connection/ownName.ts';
+import type { DevicePairing } from '../../core/devices/devicePairing.ts';
 import type { HostApp } from '../../core/host.ts';
 import type { Core } from '../../core/index.ts';
+import { nameHome } from '../../shared/i18n/here.ts';
 import { isCoreInvokeChannel } from '../../shared/ipc.ts';
 import { captainCommands } from './captainCommands.ts';
 
@@ -20,6 +24,8 @@ export async function startConnection(
 ): Promise<StartedConnection> {
   const { services, events, dispatch } = core;
   const { devicePairing, deviceLink, devices, ticker } = services;
+  const name = ownComputerName(packaged);
+  nameHome(() => (askedFromAView() ? name : undefined));
   const connection = new HomeConnection({
     events,
     devices: devicePairing,
@@ -28,11 +34,12 @@ export async function startConnection(
       if (!isCoreInvokeChannel(channel)) throw new Error(`Rejected ${channel}: unknown request`);
       return dispatch(channel, args, actor, viewer);
     },
-    name: () => ownComputerName(packaged),
+    name: () => name,
     now: ticker.now,
     onProblem: (line) => console.error(`[link] ${line}`),
   });
   deviceLink.connect(connection);
+  const announcement = followAnnouncement(devicePairing, name);
   const endPass = ticker.register('link addresses', TICK_PERIOD_MS, () => connection.follow());
   const door = await LocalDoor.open({
     folder: dataPath(userDataDir, 'local-door'),
@@ -43,8 +50,31 @@ export async function startConnection(
   return {
     close: async () => {
       endPass();
+      announcement.end();
       await connection.close();
       door.close();
+    },
+  };
+}
+
+/** Has the network know where this home answers, while anybody could look for it. */
+function followAnnouncement(pairing: DevicePairing, name: string): { readonly end: () => void } {
+  let port = 0;
+  let told = new AbortController();
+  const follow = () => {
+    const wanted = pairing.isPaired || pairing.phoneMayJoin() ? pairing.port : 0;
+    if (wanted === port) return;
+    port = wanted;
+    told.abort();
+    told = new AbortController();
+    if (port !== 0) void announceHome(name, port, told.signal);
+  };
+  const stop = pairing.subscribe(follow);
+  follow();
+  return {
+    end: () => {
+      stop();
+      told.abort();
     },
   };
 }

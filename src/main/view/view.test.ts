@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PATIENCE_MS } from '../../../test/standins/patience.ts';
 import { testFolder, testHost } from '../../../test/standins/testCore.ts';
+import { asActor } from '../../core/actor.ts';
 import type { HostCapabilities } from '../../core/host.ts';
 import { type Core, startCore } from '../../core/index.ts';
+import { CONTRACT_CHANGES } from '../../shared/contract/contractChanges.ts';
 import { DEFAULT_APPEARANCE } from '../../shared/records/appearance.ts';
 import { runLinkCommand } from '../link/linkCommand.ts';
 import { Shell } from '../shell.ts';
@@ -99,6 +103,28 @@ test('a window shows another computer, follows it, and is home again once it is 
   // A page that somebody asks for there opens where they are.
   core.events.emit('amx:app:open-page', { url: 'https://code.example/' });
   await until(() => view.pages.length === 1);
+
+  // A sign-in that waits on the home's own port is answered here. On one computer the two share it by their addresses.
+  const led: (string | undefined)[] = [];
+  const waiting = createServer(({ url }, response) => {
+    led.push(url);
+    response.end('Signed in');
+  }).listen(0, '127.0.0.1');
+  await once(waiting, 'listening');
+  const bound = waiting.address();
+  assert(typeof bound === 'object' && bound);
+  const ended = new AbortController();
+  await asActor({ kind: 'captain', view: id, viewChanges: CONTRACT_CHANGES.names }, () =>
+    core.services.pages.openSignInPage('https://provider.example/', {
+      port: bound.port,
+      ended: ended.signal,
+    }),
+  );
+  await until(() => view.pages.at(-1) === 'https://provider.example/');
+  const answer = await fetch(`http://[::1]:${bound.port}/callback?code=1`);
+  assert.deepEqual([await answer.text(), led], ['Signed in', ['/callback?code=1']]);
+  ended.abort();
+  waiting.close();
 
   await home.shell.dispatch('amx:devices:remove', [id]);
   await until(() => view.did.length === 2);

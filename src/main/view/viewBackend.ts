@@ -1,4 +1,5 @@
 import type { BrowserViewer } from '../../core/actor.ts';
+import { dialOrFind } from '../../core/connection/announcement.ts';
 import { HomeLink, type HomeLinkOptions, type LinkPush } from '../../core/connection/homeLink.ts';
 import type { JoinedHome, JoinedRecord } from '../../core/connection/joinedHome.ts';
 import type { HomeLinkState } from '../../core/connection/workLink.ts';
@@ -8,6 +9,8 @@ import { preferenceHandlers } from '../../core/preferences/handlers.ts';
 import type { ShellPreferencesService } from '../../core/preferences/shellPreferences.ts';
 import { KeyReminders } from '../../core/windows/keyReminders.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
+import { sideToUpdate } from '../../shared/contract/gates.ts';
+import { PROTOCOL_VERSION } from '../../shared/contract/version.ts';
 import {
   type CoreInvokeChannel,
   declarationOf,
@@ -79,7 +82,7 @@ export class ViewBackend {
     const { app, record, folder, tell, speak, now } = options;
     this.preferences = createViewLook(folder, this.#panels, tell, speak);
     this.#link = new HomeLink({
-      ...{ grant: record.grant, as: 'view', now, appVersion: app.version },
+      ...{ grant: record.grant, as: 'view', now, appVersion: app.version, dial: dialOrFind() },
       ...(record.homeNumber !== undefined && { homeNumber: record.homeNumber }),
       system: { system: SYSTEMS[app.platform], chip: process.arch },
       onPush: (push) => this.#hear(push),
@@ -127,13 +130,14 @@ export class ViewBackend {
   }
 
   thisMac(): ViewPlace {
-    const { access, heardAt } = this.#link.state();
+    const { access, heardAt, protocolVersion = '' } = this.#link.state();
+    const older = sideToUpdate(PROTOCOL_VERSION, protocolVersion) === 'here' ? 'older-here' : 'older-there';
     const [address = ''] = this.#link.addresses();
     return {
       ...{ role: 'view', deviceId: this.#link.grant.deviceId, name: this.#name, address },
       joinedAt: this.#options.record.joinedAt,
       contact: this.#contact,
-      readOnly: access === 'read' ? 'older-there' : null,
+      readOnly: access === 'read' ? older : null,
       heardAt: heardAt ?? null,
       ...(this.#caughtUp > 0 && { caughtUp: this.#caughtUp }),
       ...(this.#welcomes > 1 && { linkBack: this.#welcomes - 1 }),

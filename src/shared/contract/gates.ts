@@ -64,7 +64,6 @@ export function takesWork(deviceVersion: string, homeVersion: string = PROTOCOL_
 }
 
 /** Which of two computers runs the older major and is the one to update; nothing when they speak the same. */
-// Waits for the link between computers.
 export function sideToUpdate(here: string, there: string): 'here' | 'there' | undefined {
   const ours = readProtocolVersion(here)?.major;
   const theirs = readProtocolVersion(there)?.major;

@@ -1,5 +1,6 @@
 import { hookAttribute } from '../codeNames.ts';
 import { escapeHtmlAttribute, escapeHtmlText } from '../common/htmlEscape.ts';
+import { wordedThere } from './here.ts';
 import { formatList, formatTime, inLanguage, SOURCE_LANGUAGE } from './language.ts';
 import { markedRuns } from './markedRuns.ts';
 import { COUNTED_MESSAGES, MESSAGE_FILLS, MESSAGES, type MessageName } from './messages.ts';
@@ -41,7 +42,7 @@ export function saidPart(run: string | Said): SaidPart {
 }
 
 export function englishOf(fact: Said): string {
-  const words = inLanguage(SOURCE_LANGUAGE, () => wordSaid(fact));
+  const words = inLanguage(SOURCE_LANGUAGE, () => wordedThere(() => wordSaid(fact)));
   if (words === undefined) throw new TypeError(`No message words the fact ${JSON.stringify(fact)}`);
   return words;
 }

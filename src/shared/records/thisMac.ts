@@ -43,8 +43,8 @@ export const thisMacSchema = z.discriminatedUnion('role', [
     address: z.string(),
     joinedAt: z.number(),
     contact: z.enum(['reaching', 'in-reach', 'closed']),
-    /** The other computer is too old to take changes from here. */
-    readOnly: z.literal('older-there').nullable(),
+    /** Which side is too old for changes from here. */
+    readOnly: z.enum(['older-there', 'older-here']).nullable(),
     heardAt: z.number().nullable(),
     replaying: z.boolean().optional(),
     needsUpdateThere: z.boolean().optional(),

@@ -1,3 +1,4 @@
+import { nameHome } from '../../../shared/i18n/here.ts';
 import { guardStrayFileDrops } from '../attachments/guardStrayFileDrops.ts';
 import { followShellCommands } from '../commands/followKeys.ts';
 import { ignored } from '../common/ignored.ts';
@@ -9,6 +10,7 @@ import { followStripPage } from '../lastTurn/followStripPage.ts';
 import { ownSections } from '../settings/sections.ts';
 import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { followHome } from '../state/home/followHome.ts';
+import { isView } from '../state/home/place.ts';
 import { shellStore } from '../state/shell.ts';
 import { shownEntry } from '../state/stack/stack.ts';
 import { followAppearance } from './followAppearance.ts';
@@ -18,6 +20,10 @@ import { followLanguage } from './followLanguage.ts';
 /** Fills the store, and keeps it and the page in step with the home for as long as the page lives. Resolves once the page can be drawn. */
 export async function startShell(): Promise<void> {
   offerSections();
+  nameHome(() => {
+    const { thisMac } = shellStore.getState();
+    return isView(thisMac) ? thisMac.name : undefined;
+  });
   followAppearance(shellStore, ambrovex);
   const speaks = followLanguage(shellStore);
   followShellCommands(shellStore, ambrovex);

@@ -1,4 +1,8 @@
-import { shellViewOlderThere, shellViewReaching } from '../../../../shared/i18n/messages.ts';
+import {
+  shellViewOlderHere,
+  shellViewOlderThere,
+  shellViewReaching,
+} from '../../../../shared/i18n/messages.ts';
 import type { ThisMac } from '../../../../shared/records/thisMac.ts';
 import { changesOffWords, isView } from '../../state/home/place.ts';
 import { useShellStore } from '../../state/shell.ts';
@@ -18,5 +22,6 @@ function viewWords(thisMac: ThisMac): string | undefined {
   if (!isView(thisMac)) return undefined;
   if (thisMac.contact === 'reaching') return shellViewReaching({ computer: thisMac.name });
   if (thisMac.contact === 'closed') return changesOffWords(thisMac);
-  return thisMac.readOnly ? shellViewOlderThere({ computer: thisMac.name }) : undefined;
+  const older = { 'older-here': shellViewOlderHere, 'older-there': shellViewOlderThere };
+  return thisMac.readOnly ? older[thisMac.readOnly]({ computer: thisMac.name }) : undefined;
 }
