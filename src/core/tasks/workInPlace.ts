@@ -9,3 +9,10 @@ export function isInPlace({ shape, intent }: Pick<TaskRecord, 'shape' | 'intent'
 export function isPanelWork({ intent }: Pick<TaskRecord, 'intent'>): boolean {
   return intent?.kind === 'personal-ui';
 }
+
+/** The number of the pull request that the task is there to close, where it is such a task. */
+export function pullToClose({ shape }: Pick<TaskRecord, 'shape'>): number | undefined {
+  const pull = shape?.in_place?.pull;
+  const isNumbered = typeof pull === 'object' && pull !== null && 'number' in pull;
+  return isNumbered && typeof pull.number === 'number' ? pull.number : undefined;
+}

@@ -3,6 +3,7 @@ import type { RepoView } from '../../../shared/records/repo.ts';
 import { type TaskRecord, taskHandle, titleAndKey } from '../../../shared/records/task.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import { pullToClose } from '../../tasks/workInPlace.ts';
 import type { PlannedWork } from '../../tools/taskToolDelegate.ts';
 import type { WorkspaceService } from '../../workspace/workspace.ts';
 import { foundFolderWords } from '../brief/repairOpening.ts';
@@ -10,14 +11,25 @@ import { foundFolderWords } from '../brief/repairOpening.ts';
 /** What came upon a folder that can't be worked with. */
 export type FolderNoticed = 'start' | 'branch-home' | 'land' | 'app-start';
 
-/** What is known of a folder that a task is to repair; kept on the task's shape as `in_place`. */
+/** What is known of what a task is to repair; kept on the task's shape as `in_place`. */
 export interface FolderFacts {
-  readonly cause: 'missing' | 'fetch-failed';
-  readonly noticed: FolderNoticed;
+  readonly cause: 'missing' | 'fetch-failed' | 'pull-open';
+  readonly noticed: FolderNoticed | 'close';
   /** The task that noticed it: its key, and its id. */
   readonly after?: string;
   readonly after_id?: string;
+  /** The pull request that was left open, where it is that and no folder. */
+  readonly pull?: { readonly number: number; readonly label: string };
 }
+
+/** A pull request that could not be closed with its task. */
+export interface LeftPull {
+  readonly number: number;
+  readonly label: string;
+  readonly place: string;
+}
+
+const PULL_REPAIR_TITLE = 'Close the pull request';
 
 export interface InPlaceWorkHost {
   readonly tasks: Pick<TaskService, 'listLive'>;
@@ -85,6 +97,30 @@ export class InPlaceWork {
       : `${missing} ${what} ${titleAndKey(repair)} is to bring it back.`;
   }
 
+  /** Has the pull request closed that a task left open when it ended. One task does that, however often it is asked for. */
+  closePull(task: TaskRecord, { number, label, place }: LeftPull): Promise<TaskRecord> {
+    const { tasks, plan } = this.#host;
+    const { repoId } = task;
+    return this.#filings.run(async () => {
+      const standing = tasks
+        .listLive()
+        .find((live) => live.repoId === repoId && pullToClose(live) === number);
+      if (standing) return standing;
+      const after = taskHandle(task);
+      const facts: FolderFacts = {
+        ...{ cause: 'pull-open', noticed: 'close', after, after_id: task.id },
+        pull: { number, label },
+      };
+      return plan({
+        title: PULL_REPAIR_TITLE,
+        ...(repoId !== null && { repoId }),
+        intent: { userWords: '', goal: leftOpenWords(after, label, place) },
+        shape: { in_place: { ...facts }, deliverable: 'operation' },
+        startPolicy: 'when-ready',
+      });
+    });
+  }
+
   /** One repair at a time for each folder. One that the captain has closed stands in no other's way. */
   #repair(repoId: string, facts: FolderFacts): Promise<TaskRecord> {
     return this.#filings.run(() => this.#standingRepair(repoId, facts));
@@ -92,7 +128,9 @@ export class InPlaceWork {
 
   async #standingRepair(repoId: string, facts: FolderFacts): Promise<TaskRecord> {
     const { tasks, repos, plan } = this.#host;
-    const standing = tasks.listLive().find((task) => task.repoId === repoId && task.shape?.in_place);
+    const standing = tasks
+      .listLive()
+      .find((task) => task.repoId === repoId && task.shape?.in_place && pullToClose(task) === undefined);
     if (standing) return standing;
     const { name = '', path = '', origin = null } = repos.get(repoId) ?? {};
     const isMissing = facts.cause === 'missing';
@@ -114,4 +152,8 @@ function goneWords(path: string, origin: string | null): string {
 
 function unreadWords(path: string): string {
   return `git could not read the origin of ${path}. Find out why, and put right what can be put right without changing the user's branches, commits or uncommitted files. Where the project has moved or is gone, ask the user.`;
+}
+
+function leftOpenWords(after: string, label: string, place: string): string {
+  return `${after} has ended without a merge, and the app could not close its pull request ${label} on ${place}. Close it there, unless it is merged or closed by now, or other work goes in through it. Merge nothing, and delete no branch. Where you may not close it, ask the user to.`;
 }

@@ -7,6 +7,7 @@ import { READER_CARD } from '../../../shared/cards/ids.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { CrewEnding } from '../../crew/ending/taskEnding.ts';
+import { InPlaceWork } from '../../crew/starting/inPlace.ts';
 import type { ForgeChange, ForgePull } from '../../forge/forge.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { TaskCopies } from '../../tasks/taskCopies.ts';
@@ -32,6 +33,8 @@ class Settled {
   readonly work = new Map<string, TaskWorkStatus | null>();
   readonly pulls = new Map<number, Partial<ForgePull>>();
   readonly closedPulls: number[] = [];
+  /** Its code host closes none now. */
+  refusesToClose = false;
   readonly told: string[] = [];
   readonly stopped: string[] = [];
   /** Its code host merges whatever the branch holds by then. */
@@ -72,10 +75,20 @@ class Settled {
         const [number] = [...this.pulls].find(([, { state = 'open' }]) => state === 'open') ?? [];
         return number === undefined ? null : { number, url: null };
       },
-      close: async ({ number = 0 }: ForgeChange) => void this.closedPulls.push(number),
+      close: async ({ number = 0 }: ForgeChange) => {
+        if (this.refusesToClose) throw new Error('GitHub refused it');
+        this.closedPulls.push(number);
+      },
     };
+    const inPlaceWork = new InPlaceWork({
+      tasks,
+      plan: async ({ shape, repoId }: Pick<TaskRecord, 'repoId' | 'shape'>) => {
+        home.file('repair', { repoId, shape });
+        return home.task('repair');
+      },
+    } as unknown as ConstructorParameters<typeof InPlaceWork>[0]);
     const members = {
-      ending,
+      ...{ ending, inPlaceWork },
       sessions: { conversationBusy: (id: string) => this.busy.has(id), isClosing: false },
       turns: { serveLane: async () => {} },
       steer: {
@@ -342,6 +355,34 @@ test('a drop spares work that is nowhere else until the captain agrees, and clos
     [handed.text, home.state('planned')],
     [`${home.tasks.task('retry').key} carries on its work.`, 'done superseded'],
   );
+});
+
+test('a pull request that can not be closed with its task is closed by another one, which ends no sooner', async (t) => {
+  const home = new Settled(t);
+  home.pulls.set(9, {});
+  home.refusesToClose = true;
+  for (const id of ['first', 'second']) {
+    home.begin(id);
+    home.tasks.service.delivery.recordChangeEvidence(id, { prNumber: 9 });
+  }
+  home.tasks.service.close('first', { status: 'dropped', reason: 'failed', actor: 'host' });
+  await home.host.settles.settleTask('second', 'discard', { actor: 'captain' });
+  const { text } = await home.host.settles.settleTask('first', 'discard', { actor: 'captain' });
+  assert.match(
+    text,
+    /#9 could not be closed and may still be open: GitHub refused it\. .* is to close it\.$/,
+  );
+  const { shape, key } = home.tasks.task('repair');
+  assert.deepEqual(shape?.in_place?.pull, { number: 9, label: '#9' });
+  const close = () =>
+    home.host.doneCloses.close('repair', { why: 'finished', evidence: 'Closed it on GitHub.' });
+  assert.equal(
+    (await close()).text,
+    `Cannot close ${key}: the pull request #9, which it is to close, is still open.`,
+  );
+  home.pulls.set(9, { state: 'closed' });
+  assert.equal((await close()).text, 'The pull request #9 is closed where the project lives.');
+  assert.equal(home.state('repair'), 'done finished');
 });
 
 test("a merge is the captain's unless the task may merge by itself, and what it leaves open stays open", async (t) => {

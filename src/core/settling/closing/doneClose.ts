@@ -218,9 +218,22 @@ export class DoneClose implements DoneCloses {
     return { reason: 'superseded', carrier, facts, text: `${taskHandle(carrier)} carries on its work.` };
   }
 
-  #finished(task: TaskRecord, evidence: Evidence): SettleOutcome | Accepted {
+  async #finished(task: TaskRecord, evidence: Evidence): Promise<SettleOutcome | Accepted> {
     const { work, own } = evidence;
     const handle = taskHandle(task);
+    const left = await this.#pulls.readLeft(task);
+    if (left?.pull?.state === 'open') {
+      return refused(
+        `Cannot close ${handle}: the pull request ${left.label}, which it is to close, is still open.`,
+      );
+    }
+    if (left?.pull) {
+      const end = left.pull.merged ? 'merged' : 'closed';
+      return {
+        reason: 'finished',
+        text: `The pull request ${left.label} is ${end} where the project lives.`,
+      };
+    }
     const reason = { reason: 'finished', text: `Closed ${handle} as finished.` } as const;
     // What an operation leaves in its copy was never meant for the project.
     if (own?.pull?.merged || task.shape?.deliverable === 'operation') return reason;

@@ -1,10 +1,11 @@
 import { errorWords } from '../../../shared/common/errorWords.ts';
-import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { type TaskRecord, taskHandle, titleAndKey } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
+import { pullToClose } from '../../tasks/workInPlace.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 
-type Host = Pick<SettleServiceHost, 'forgeOf' | 'repoOf' | 'tasks'>;
+type Host = Pick<SettleServiceHost, 'crew' | 'forgeOf' | 'repoOf' | 'tasks'>;
 
 /** A pull request as a close reads it. */
 export interface ReadPull {
@@ -41,6 +42,13 @@ export class OwnPulls {
     }
   }
 
+  /** The pull request that another task left open, and this one is there to close. */
+  async readLeft(task: TaskRecord): Promise<ReadPull | undefined> {
+    const number = pullToClose(task);
+    const forge = number === undefined ? undefined : this.forgeOf(task);
+    return forge && number !== undefined ? this.read(forge, number) : undefined;
+  }
+
   /** Another live task whose change is this very pull request. */
   carrierOf({ id, repoId }: TaskRecord, number: number): TaskRecord | undefined {
     return this.#host.tasks
@@ -65,8 +73,21 @@ export class OwnPulls {
       return change.url === null ? closed : `${closed} ${change.url}`;
     } catch (error) {
       if (number === undefined) return '';
-      const why = redactSecretWords(errorWords(error));
-      return `Its PR ${forge.label({ number })} could not be closed and may still be open: ${why}`;
+      const why = redactSecretWords(errorWords(error)).replace(/\.?$/, '.');
+      const left = { number, label: forge.label({ number }), place: forge.place };
+      return `Its PR ${left.label} could not be closed and may still be open: ${why}${await this.#closesLater(task, left)}`;
+    }
+  }
+
+  /** Nobody looks at the pull request of ended work any more, so another task is to close it. */
+  async #closesLater(task: TaskRecord, left: Pick<ReadPull, 'label' | 'number' | 'place'>): Promise<string> {
+    const { inPlaceWork, sessions } = this.#host.crew;
+    if (sessions.isClosing) return '';
+    try {
+      return ` ${titleAndKey(await inPlaceWork.closePull(task, left))} is to close it.`;
+    } catch (error) {
+      console.error(`[settle] No task could be filed to close ${left.label}:`, error);
+      return '';
     }
   }
 }
