@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -145,6 +145,9 @@ test('a body may be a file of the folder for card bodies, and of no other', asyn
   await emit({ body_file: 'long.html' });
   await assert.rejects(emit({ body_file: '../other.html' }), /is no file in/);
   await assert.rejects(emit({ body_file: 'long.html', body: '' }), /exactly one/);
+  writeFileSync(join(cardBodiesDir, 'endless.html'), '');
+  truncateSync(join(cardBodiesDir, 'endless.html'), 3_000_000_000);
+  await assert.rejects(emit({ body_file: 'endless.html' }), /is larger than 5,000,000 bytes/);
   assert.deepEqual(
     cards.map(({ body }) => body),
     ['<p>Long.</p>'],

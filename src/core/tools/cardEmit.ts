@@ -1,9 +1,10 @@
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { z } from 'zod';
 import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { RISK_DIMENSIONS, RISK_LEVELS, RISK_WHY_MAX } from '../../shared/words/risk.ts';
+import { readNamedFile } from '../common/namedFile.ts';
 import { pathWithin } from '../common/pathWithin.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { boundTool } from './boundTool.ts';
@@ -22,6 +23,9 @@ import { type CrewCall, crewCall } from './crewCall.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import type { CrewmateToolDelegate, EmittedAction, EmittedCardInput } from './crewmateToolDelegate.ts';
 import { optionalText, required } from './fields.ts';
+
+/** A body is read and checked in one go, while the whole core waits. */
+const BODY_FILE_MAX_BYTES = 5_000_000;
 
 const BODY_REFUSAL =
   'give exactly one of body or body_file. A saved-story merge card gives presentation: the newest revision prepare_change returned at the committed version. Publish it with open_change before the card, except on local-only work, which skips publication. After a push the host republishes the published story; a story whose words changed needs a new revision.';
@@ -180,7 +184,10 @@ async function bodyIn(file: string, folder: string | undefined): Promise<string>
   const path = await unlessMissing(pathWithin(folder, file));
   if (path === undefined || !(await stat(path)).isFile())
     throw cardRefused(`body_file ${file} is no file in ${folder}: write it there.`);
-  return readFile(path, 'utf8');
+  const { data, isWhole } = readNamedFile(path, { limitBytes: BODY_FILE_MAX_BYTES });
+  if (!isWhole)
+    throw cardRefused(`body_file ${file} is larger than ${BODY_FILE_MAX_BYTES.toLocaleString('en')} bytes.`);
+  return data.toString('utf8');
 }
 
 function refusalOf(error: unknown): Pick<CardRefusedError, 'reason' | 'why'> {

@@ -7,6 +7,9 @@ import { pathWithin } from '../common/pathWithin.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
 
+/** A picture or recording is held in memory whole while it is checked. */
+const SHOWN_FILE_MAX_BYTES = 100_000_000;
+
 /** Where the files that a card's body names are read, and where their copies are kept. */
 export interface CardFilesPlace {
   readonly taskId: string;
@@ -31,7 +34,7 @@ export async function fileAt(
   source: string,
   kept: CardFile | '' | undefined,
   { taskId, workingCopy, picturesDir }: CardFilesPlace,
-  mostBytes = Number.POSITIVE_INFINITY,
+  mostBytes = SHOWN_FILE_MAX_BYTES,
 ): Promise<{ readonly bytes: Uint8Array; readonly copy?: string }> {
   if (kept && kept.taskId === taskId) {
     const bytes = await unlessMissing(readFile(join(picturesDir, kept.fileName)));

@@ -4,6 +4,7 @@ import { type Answer, namedIn } from '../hosts/answer.ts';
 import type { NewProject } from '../hosts/hostedRepository.ts';
 import { type HostRequest, LoopbackHost } from '../hosts/loopbackHost.ts';
 import { answerGraphql } from './graphql.ts';
+import { HostedLargeFiles } from './hostedLargeFiles.ts';
 import { HostedProject } from './hostedProject.ts';
 import { STORAGE, stored } from './hostedRuns.ts';
 import { HostedSignIns } from './hostedSignIns.ts';
@@ -19,6 +20,7 @@ const UPLOADS = 'uploads.github.com';
  */
 export class GitHub extends LoopbackHost<HostedProject> implements Projects {
   readonly signIns = new HostedSignIns();
+  readonly largeFiles = new HostedLargeFiles();
   /** The pictures and recordings that it keeps, by their addresses. */
   readonly uploads = new Map<string, Buffer>();
   /** The versions of the API that it speaks. */
@@ -48,6 +50,10 @@ export class GitHub extends LoopbackHost<HostedProject> implements Projects {
 
   protected answer(request: HostRequest): Answer {
     const { host, url, headers, body } = request;
+    const [, password] = /^Basic (.+)$/.exec(headers.authorization ?? '') ?? [];
+    const token = password && Buffer.from(password, 'base64').toString().split(':')[1];
+    const largeFile = this.largeFiles.answer(request, this.all, this.loginOf(token));
+    if (largeFile) return largeFile;
     if (host === STORAGE) return stored(this.all, url, headers);
     const answer =
       host === API

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { execFile } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -34,7 +34,7 @@ async function world(t: TestContext) {
     };
     return async (command: string, cwd = folder) => {
       const options = { cwd, env: { ...env, GIT_COMMITTER_NAME: 'a', GIT_COMMITTER_EMAIL: 'a@b' } };
-      const run = promisify(execFile)('bash', ['-c', command], options);
+      const run = promisify(execFile)('sh', ['-c', command], options);
       const {
         stdout,
         stderr,
@@ -125,6 +125,34 @@ test("the captain's own settings, addresses and old words of the default branch 
   const asked = github.requests.at(-1);
   assert.equal(asked?.asked, 'GET /api/v3/user');
   assert.equal(asked.headers.authorization, undefined);
+});
+
+const hasLargeFiles = spawnSync('git', ['lfs', 'version']).status === 0;
+
+test('large files, parts of other private projects and renamed ones go through the door', async (t) => {
+  const { github, web, folder, shell } = await world(t);
+  github.make('acme/part', { private: true, members: { captain: 'write' } });
+  const run = await shell('T1', { origin: 'https://github.com/acme/web.git' });
+  const goes = async (command: string, cwd?: string) => {
+    const { code, said } = await run(command, cwd);
+    assert.equal(code, 0, `${command}: ${said}`);
+    return said;
+  };
+  await goes('git clone -q https://github.com/acme/web.git copy');
+  const copy = join(folder, 'copy');
+  await goes('git submodule add -q https://github.com/acme/part.git part && git commit -qm part', copy);
+  if (hasLargeFiles) {
+    const made = 'git lfs install --local && git lfs track "*.bin" && head -c 200000 /dev/urandom > a.bin';
+    await goes(`${made} && git add . && git commit -qm large`, copy);
+  }
+  web.rename('acme/site');
+  await goes('git push -q origin HEAD:work', copy);
+  assert.match((await run('git push origin HEAD:main', copy)).said, /by the merge card alone/);
+  const cloning = 'git clone -q --recurse-submodules --depth 1 --filter=blob:none --branch work';
+  await goes(`${cloning} https://github.com/acme/site.git again && ls again/part/* && git -C again status`);
+  if (!hasLargeFiles) return;
+  assert.equal(github.largeFiles.kept.size, 1);
+  await goes('git lfs install --local && git lfs pull && cmp a.bin ../copy/a.bin', join(folder, 'again'));
 });
 
 test("a crewmate commits and merges nothing in the captain's own folder", async (t) => {

@@ -105,8 +105,9 @@ export class GitDoor {
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const key = request.headers[TASK_KEY_HEADER];
-    const grant = typeof key === 'string' ? this.#grants.get(key) : undefined;
+    // Large files' own program gives it once more with each redirect that it follows.
+    const [key = ''] = String(request.headers[TASK_KEY_HEADER] ?? '').split(', ');
+    const grant = this.#grants.get(key);
     const url = URL.parse(request.url ?? '');
     if (!grant || url?.protocol !== 'http:') {
       request.resume();
