@@ -135,6 +135,7 @@ test('work that somebody else closes takes its crewmate along, and its lane', as
 test('a client that is gone in mid-turn ends the task, and its work is saved before its copy goes', async (t) => {
   const { session, tasks, heard, home } = await crewmate(t);
   session.emit({ type: 'request_started' });
+  tasks.delivery.recordChangeEvidence('t1', { prNumber: 7 });
   await session.settle(new Error('the client exited with api_key=hunter2secret'));
   const { closedReason, closing } = tasks.get('t1') ?? {};
   assert.deepEqual(
@@ -142,6 +143,8 @@ test('a client that is gone in mid-turn ends the task, and its work is saved bef
     ['failed', 'the client exited with [redacted credential]'],
   );
   assert.deepEqual(heard(), ['task-failed']);
+  const [wake] = home.core.services.inbox.allFor('steerwright').filter(({ ref }) => ref === 't1');
+  assert.match(wake ? renderWake(wake) : '', /Its pull request #7 stays open/);
   await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
 });
 

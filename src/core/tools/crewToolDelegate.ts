@@ -47,12 +47,12 @@ export interface CrewDelegate<Call> {
   ) => Promise<SteerWord>;
   /** Says what holds the task's crewmate, and what ends that. */
   readonly heldSteerText?: (taskId: string) => string | undefined;
-  /** Only a cancel has a closing sentence. */
+  /** Only a cancel has a closing sentence. Answers what it leaves for the steerwright to do. */
   readonly interruptCrewmate?: (
     taskId: string,
     stop: { readonly mode: 'interrupt' | 'cancel'; readonly closingSentence?: string },
     call: Call,
-  ) => Promise<void>;
+  ) => Promise<string | undefined>;
   /** Without a computer it withdraws the move that was asked for. */
   readonly moveTask?: (
     taskId: string,

@@ -88,8 +88,8 @@ function interruptTool<Call>({ interruptCrewmate }: CrewDelegate<Call>): ToolOfK
           return `Interrupted task ${task_id}; it remains steerable.`;
         }
         if (!closing_sentence) return closingSentenceMissing(mode);
-        await interruptCrewmate(task_id, { mode, closingSentence: closing_sentence }, call);
-        return `Cancelled task ${task_id}.`;
+        const left = await interruptCrewmate(task_id, { mode, closingSentence: closing_sentence }, call);
+        return `Cancelled task ${task_id}.${left === undefined ? '' : ` ${left}`}`;
       },
     })
   );

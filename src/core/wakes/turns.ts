@@ -24,6 +24,11 @@ const modelMove = {
   named: z.boolean(),
 };
 
+/** What the steerwright does about the pull request of work that ended in the middle. */
+export function leftPullWords(pull: string): string {
+  return `Its pull request ${pull} stays open. If no other task takes it up, settle this one with discard, which closes it.`;
+}
+
 /** What becomes of crewmates' turns, for the steerwright. */
 export const TURN_WORDS = {
   'outage-failed': kindWords(
@@ -60,8 +65,14 @@ export const TURN_WORDS = {
           'Its guidance is kept and tried again, but the same request will hardly pass. Steer the crewmate with another approach, or interrupt it.',
   ),
   'task-failed': kindWords(
-    { task: wakeTask, error: z.string() },
-    ({ task, error }) => `${aboutTask(task)} failed: ${error}`,
+    {
+      task: wakeTask,
+      error: z.string(),
+      /** The task's pull request, which nobody closes by itself: another attempt may go on with it. */
+      pull: z.string().optional(),
+    },
+    ({ task, error, pull }) =>
+      `${aboutTask(task)} failed: ${error}${pull === undefined ? '' : `\n${leftPullWords(pull)}`}`,
   ),
   'turn-quiet': kindWords(
     { task: wakeTask, crewmate: z.string(), quietMs: z.number() },

@@ -155,6 +155,10 @@ const CREW_WORDS: readonly (readonly [wake: TypedWake, words: string | RegExp])[
   ],
   [{ facts: { kind: 'task-failed', task, error: 'gone' } }, '[zw-op] task t1 "Fix" failed: gone'],
   [
+    { facts: { kind: 'task-failed', task, error: 'gone', pull: '#7' } },
+    /failed: gone\nIts pull request #7 stays open\. .* discard, which closes it\.$/,
+  ],
+  [
     settledWake(task, 'discard', 'Discarded.'),
     '[zw-op] the captain chose discard for task t1 "Fix". Discarded.',
   ],

@@ -218,3 +218,9 @@ export function deliveryViewOf(delivery: TaskDelivery | null | undefined): TaskD
   for (const field of LEFT_OUT_OF_VIEWS) delete view[field];
   return Object.keys(view).length === 0 ? null : view;
 }
+
+/** The label of a task's own pull request that may still be open; nothing for one that is known to be merged. */
+export function openPullLabel(delivery: TaskDelivery | null | undefined): string | undefined {
+  const { prNumber, changeLabel, ci } = delivery ?? {};
+  return prNumber === undefined || ci === 'merged' ? undefined : (changeLabel ?? `#${prNumber}`);
+}

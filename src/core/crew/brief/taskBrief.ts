@@ -3,6 +3,7 @@ import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import type { AskRecord } from '../../../shared/records/ask.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { openPullLabel } from '../../../shared/records/taskDelivery.ts';
 import type { SpawnIntent } from '../../../shared/records/taskIntent.ts';
 import { effectiveTaskPolicies } from '../../../shared/records/taskPolicies.ts';
 import { reportFactsSchema } from '../../../shared/records/taskReport.ts';
@@ -196,9 +197,10 @@ function earlierChange(reference: string, { tasks }: TaskBriefSources): string |
 }
 
 function openPull(attempt: TaskRecord): string | undefined {
-  const { prNumber, changeLabel, prUrl, ci } = attempt.delivery ?? {};
-  if (prNumber === undefined || ci === 'merged') return undefined;
-  const [change, address] = [changeLabel ?? `#${prNumber}`, prUrl === undefined ? '' : ` at ${prUrl}`];
+  const change = openPullLabel(attempt.delivery);
+  if (change === undefined) return undefined;
+  const { prUrl } = attempt.delivery ?? {};
+  const address = prUrl === undefined ? '' : ` at ${prUrl}`;
   return `The pull request ${change} on branch ${attempt.branch} is still open${address}, from ${taskHandle(attempt)}. You can build on top of it or overwrite it.`;
 }
 

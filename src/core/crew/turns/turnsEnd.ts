@@ -1,5 +1,6 @@
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import { openPullLabel } from '../../../shared/records/taskDelivery.ts';
 import type { FailedTurn } from '../../accounts/failedTurn.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { StoppedBeforeStartError } from '../../session/contract.ts';
@@ -144,7 +145,9 @@ export class CrewTurnEnds {
       const { id, title } = task;
       tasks.atomic(() => {
         tasks.close(id, { status: 'dropped', reason: 'failed', actor: 'host', error });
-        notify({ facts: { kind: 'task-failed', task: { id, title }, error } }, id);
+        const pull = openPullLabel(task.delivery);
+        const facts = { kind: 'task-failed', task: { id, title }, error, ...(pull && { pull }) } as const;
+        notify({ facts }, id);
       });
     } else if (isHeldOpen || rows.some((row) => inbox.get(row)?.ref === BRIEF_REF)) {
       // Set aside, the brief would leave a crewmate without a task.

@@ -320,9 +320,14 @@ test('a drop spares work that is nowhere else until the captain agrees, and clos
     /^Discarded\. Its PR #9 stays open: WEB-\d+ delivers through it now\.$/,
   );
   assert.equal(home.state('failed'), 'dropped failed');
+  home.begin('cancelled');
+  service.delivery.recordChangeEvidence('cancelled', { prNumber: 10 });
+  service.close('cancelled', { status: 'dropped', reason: 'cancelled', actor: 'steerwright' });
+  home.pulls.set(9, { state: 'closed' }).set(10, {});
+  assert.equal((await discard('cancelled')).text, 'Discarded. Closed PR #10 on GitHub.');
   home.begin('here', 'local');
   assert.equal((await discard('here', captain)).text, 'Discarded.');
-  assert.deepEqual(home.closedPulls, [9]);
+  assert.deepEqual(home.closedPulls, [9, 10]);
 
   const { drops } = home.host;
   home.tasks.file('whole');

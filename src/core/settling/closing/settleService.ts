@@ -6,6 +6,7 @@ import {
   type PendingSettle,
   type TaskRecord,
 } from '../../../shared/records/task.ts';
+import { openPullLabel } from '../../../shared/records/taskDelivery.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { settledWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
@@ -41,8 +42,11 @@ export class SettleService implements Settles {
     const { tasks, exclusion, crew } = this.#host;
     const task = tasks.graph.mustResolve(reference);
     const { id: taskId } = task;
-    // What a failed attempt left on its code host is dropped after its close.
-    const isLeft = mode === 'discard' && task.closedReason === 'failed';
+    // What an attempt that failed or was cancelled left on its code host is dropped after its close.
+    const { closedReason: ended, delivery } = task;
+    const isLeft =
+      mode === 'discard' &&
+      (ended === 'failed' || (ended === 'cancelled' && openPullLabel(delivery) !== undefined));
     if (isClosedTask(task) && !isLeft) return closedRefusal(task);
     const claim = exclusion.claim(taskId, mode);
     if (claim === undefined) return heldBySettle(task, mode);

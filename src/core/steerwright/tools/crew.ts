@@ -2,6 +2,7 @@ import { errorWords } from '../../../shared/common/errorWords.ts';
 import { crewQueuedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { openPullLabel } from '../../../shared/records/taskDelivery.ts';
 import { AUTOMATIC_EMOTE_WORDS } from '../../../shared/words/emotes.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { CrewConversations, CrewHolds, CrewSteering } from '../../crew/crewCore.ts';
@@ -11,6 +12,7 @@ import type { CrewIntake } from '../../crew/starting/intake.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { createCrewTools } from '../../tools/crewTools.ts';
+import { leftPullWords } from '../../wakes/turns.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
 export interface CrewToolOwners {
@@ -85,6 +87,8 @@ export function crewTools({
         throw new Error(redactSecretWords(errorWords(error)));
       }
       call.took({ kind: 'work', ref: id, work: [id], delivered: true });
+      const pull = mode === 'cancel' ? openPullLabel(task.delivery) : undefined;
+      return pull && leftPullWords(pull);
     },
     crewStatus: async (reference) => facts.crewStatus(reference),
     isCaptainTurn: ({ turn }) => turn.heardByNow.length > 0,
