@@ -45,7 +45,7 @@ export class AskedPerson implements FreshAuthentication {
   readonly answers: boolean[] = [];
   meanwhile: () => void | Promise<void> = () => {};
 
-  async missing() {
+  async missing(): Promise<string | undefined> {
     return undefined;
   }
 

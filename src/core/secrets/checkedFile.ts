@@ -3,6 +3,7 @@ import { type BigIntStats, constants } from 'node:fs';
 import { access, chmod, copyFile, open, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
+import { UseInvalidatedError } from './secretRequests.ts';
 
 const PIECE_BYTES = 1 << 20;
 
@@ -36,7 +37,13 @@ export async function checkFile(path: string, copies: string, name: string): Pro
       isSameFile(seen, await stat(path, { bigint: true }).catch(() => undefined));
     return {
       ...{ path, sha256, copied: true },
-      current: async () => ((await isUnchanged()) ? path : copy),
+      current: async () => {
+        if (await isUnchanged()) return path;
+        // Whoever could change the file could change its copy too.
+        const kept = await digestFile(copy).catch(() => undefined);
+        if (kept !== sha256) throw new UseInvalidatedError();
+        return copy;
+      },
       dispose: () => rm(copy, { force: true }),
     };
   } catch (error) {

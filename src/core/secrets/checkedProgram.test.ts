@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { checkProgram } from './checkedProgram.ts';
 import { commandLine } from './commandLine.ts';
+import { UseInvalidatedError } from './secretRequests.ts';
 
 test('only a run whose words say all that it does can be allowed for good', async (t) => {
   const folder = testFolder(t);
@@ -66,6 +67,13 @@ test('what was checked runs, whatever stands under its name by then', async (t) 
     () => rmSync(join(folder, 'one')),
   ];
   for (const swap of swaps) assert.equal(await said(swap), 'checked');
+  // The copy lies where any program of this account can write.
+  const both = () => {
+    write('one', 'swapped');
+    rmSync(join(folder, 'copies', 'a-program'));
+    write('copies/a-program', 'swapped');
+  };
+  await assert.rejects(said(both), UseInvalidatedError);
 });
 
 test('a card shows a command as it is, also what has no shape', () => {

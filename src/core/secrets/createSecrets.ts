@@ -93,6 +93,7 @@ export function createSecrets(ground: SecretsGround) {
     tell: (task, ended, once) =>
       tell(task, { facts: { kind: 'secret-bring-ended', ...ended }, once: `secret-bring:${once}` }),
   });
+  closing.defer(() => brings.close());
   const approvers = new SecretApprovers({ owner, hostCards, pairedDevices: () => [], now });
   const recovery = new SecretRecovery({
     ...{ owner, dir, custody, authentication, now },

@@ -21,7 +21,7 @@ import { commandLine } from './commandLine.ts';
 import type { BoundHttpRequest, BrokerInput, SecretBroker } from './contract.ts';
 import { type AllowedRead, ReadPermissions } from './readPermissions.ts';
 import { ROOT_BYTES, RootKeys } from './sealing.ts';
-import { openSecretHome, readCustody, type SecretHome } from './secretHome.ts';
+import { homeFolders, openSecretHome, readCustody, type SecretHome } from './secretHome.ts';
 import {
   intentKey,
   type PreparedUse,
@@ -502,8 +502,9 @@ async function makeRoot(home: SecretHome): Promise<RootKeys | 'locked' | 'unavai
   }
 }
 
+/** Also of a recovered home: the key that is gone may have been that one's. */
 function hasRecords(dir: string): boolean {
-  return existsSync(dir) && (hasValues(dir) || hasDecisions(dir) || hasHistory(dir));
+  return homeFolders(dir).some((home) => hasValues(home) || hasDecisions(home) || hasHistory(home));
 }
 
 function isFolder(path: string): boolean {

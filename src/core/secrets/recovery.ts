@@ -6,6 +6,7 @@ import { type Said, said } from '../../shared/i18n/said.ts';
 import { secretHistoryRowSchema } from '../../shared/records/secretsView.ts';
 import { keepNames, makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
 import type { FreshAuthentication, SecretCustody, SecretRecoveryFiles } from '../host.ts';
+import { missingConfirmation } from './missingConfirmation.ts';
 import { ROOT_BYTES, RootKeys } from './sealing.ts';
 import { commitSecretHome, type HomeCommit, readCustody, recoveredFolder, witnessOf } from './secretHome.ts';
 import type { SecretsOwner } from './secretsOwner.ts';
@@ -104,9 +105,11 @@ export class SecretRecovery {
 
   /** Every value leaves in the archive, so the person is asked first, as for copying a single one. */
   async backUp(): Promise<Said> {
-    const { owner, files, now } = this.#host;
+    const { owner, files, authentication, now } = this.#host;
     const opened = await owner.ready();
     if (typeof opened === 'string' || !files) return said('secretsWordsUnavailable');
+    const missing = await missingConfirmation(authentication);
+    if (missing) return missing;
     const { secrets } = opened;
     if (!(await secrets.confirmed('recovery', 'Save a copy of all your secrets.'))) {
       return said('secretsRecoveryCancelled');
@@ -131,7 +134,11 @@ export class SecretRecovery {
   }
 
   async restoreChosen(): Promise<Said> {
-    const chosen = await this.#host.files?.read();
+    const { files, authentication } = this.#host;
+    // Said before anybody looks for the files: without a confirmation, nothing could come of them.
+    const missing = await missingConfirmation(authentication);
+    if (missing) return missing;
+    const chosen = await files?.read();
     if (!chosen) return said('secretsRecoveryCancelled');
     const outcome = await this.restore(chosen);
     chosen.key.fill(0);

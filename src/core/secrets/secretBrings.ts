@@ -154,6 +154,11 @@ export class SecretBrings {
     for (const waiting of [...this.#waiting.values()]) if (waiting.task === taskId) this.#forget(waiting);
   }
 
+  /** What ends with the app changes nothing any more: its card stands until the next start tells whoever asked. */
+  close(): void {
+    this.#waiting.clear();
+  }
+
   /** The last run's request ended with it: nothing of it was written down. */
   endedWithRun({ id, taskId, lifecycleId }: Pick<Card, 'id' | 'taskId' | 'lifecycleId'>): void {
     const task = taskId === undefined ? undefined : this.#host.tasks.get(taskId);

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { SecretsAvailability } from '../../shared/records/secretsView.ts';
@@ -30,6 +30,13 @@ export interface SecretHome {
 
 export function recoveredFolder(dir: string, generation: string): string {
   return join(dir, 'recovered', generation);
+}
+
+/** The folder of the first home, and of each that a recovery brought. Something else may stand in the place of those. */
+export function homeFolders(dir: string): readonly string[] {
+  const recovered = join(dir, 'recovered');
+  const isFolder = statSync(recovered, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  return [dir, ...(isFolder ? readdirSync(recovered) : []).map((name) => join(recovered, name))];
 }
 
 /** The set of secrets that the system's store selects. It never falls back to another one, and writes nothing. */

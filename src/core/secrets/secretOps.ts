@@ -22,7 +22,9 @@ export function secretOps(command: SecretsCommand, catalog: SecretsCatalog): Ser
         return { data: await command.bring(input, cwd) };
       case 'secrets.cancel': {
         const receipt = await command.cancel(text('id'));
-        return { data: receipt ?? { cancelled: await command.cancelAsk(text('id')) } };
+        // A use that ended long ago may have had the name of what the captain is asked for now.
+        const cancelled = await command.cancelAsk(text('id'));
+        return { data: cancelled || !receipt ? { cancelled } : receipt };
       }
       default:
         return { text: 'That is not a secrets operation.', refused: 'invalid' };

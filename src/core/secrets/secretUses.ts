@@ -13,6 +13,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { secretUseWake } from '../wakes/secrets.ts';
 import type { OnceWake } from '../wakes/wake.ts';
 import { type UseCheck, validBrokerInput } from './contract.ts';
+import { missingConfirmation } from './missingConfirmation.ts';
 import type { UseInput } from './protectedSecrets.ts';
 import type { UseIntent } from './secretRequests.ts';
 import type { SecretRunEnd } from './secretRunner.ts';
@@ -178,13 +179,8 @@ export class SecretUses {
     choice: Exclude<UseChoice, 'deny'>,
   ): Promise<ClickOutcome | CardStays> {
     const { authentication, owner } = this.#host;
-    const command = await authentication?.missing();
-    if (!authentication || command !== undefined) {
-      return this.#stays(
-        request,
-        command ? said('secretsNoConfirmation', { command }) : said('secretsCantConfirm'),
-      );
-    }
+    const missing = await missingConfirmation(authentication);
+    if (missing) return this.#stays(request, missing);
     // A store that was locked meanwhile says nothing against the use, and the press is the person's own act.
     let now = await owner.ready();
     if (now === 'locked' && (await this.#host.unlock())) now = await owner.ready();
@@ -196,6 +192,8 @@ export class SecretUses {
     if (!pending || !facts) return STAYS;
     const proof = await secrets.confirmUse({ request, ...pending }, CONFIRM_USE, choice === 'allow-reads');
     if (!proof) return this.#stays(request, said('secretsNotConfirmed'));
+    // Whoever took it back, or refused it elsewhere, during the dialog decided nothing for good.
+    if (requests.status(request)?.state !== 'waiting') return STAYS;
     if (choice === 'allow-always' && (await secrets.allowAlways(facts)) !== 'saved') {
       return this.#stays(request, said('secretsWordsUnavailable'));
     }

@@ -217,6 +217,8 @@ test('secrets come out of another tool without anybody seeing them', async (t) =
     await dispatch('amx:secrets:bring', [{ pass: passOf(), picked: ['s1'] }]);
     return services.secrets.brings.bringStatus('T1', id);
   };
+  // Without names there would be nothing to tick, and the tool would run for nothing.
+  await assert.rejects(bring({ id: 'all', reason: 'x', from: { ...run, reads: 'lines' } }), /Invalid bring/);
   assert.deepEqual((await ask('Fails', 'echo key; exit 3'))?.exitCode, 3);
   const swap = () => writeFileSync(tool, '#!/bin/sh\necho other\n');
   assert.equal((await ask('Swapped', 'echo key', swap))?.state, 'changed');

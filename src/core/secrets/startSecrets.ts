@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Card } from '../../shared/cards/card.ts';
 import type { CommandPart } from '../axi/createAxi.ts';
 import type { CardActions } from '../cards/cardActions.ts';
@@ -52,10 +53,28 @@ export function startSecrets(services: StartedSecrets): void {
   });
   if (!owner.hasHistory) return;
   // Crewmates may wait to hear what became of the last run's uses.
-  const look = setTimeout(() => void owner.ready().catch(() => {}), LOOK_AFTER_MS);
-  closing.defer(() => clearTimeout(look));
+  const stopped = new AbortController();
+  closing.defer(() => stopped.abort());
+  void openOnceUnlocked(owner, stopped.signal);
+}
+
+/** After an automatic login the system's store is often locked until somebody needs it. */
+export async function openOnceUnlocked(
+  owner: Pick<SecretsArea['secrets']['owner'], 'ready'>,
+  signal: AbortSignal,
+  [first, later] = [LOOK_AFTER_MS, LOOK_AGAIN_MS],
+): Promise<void> {
+  for (let wait = first; ; wait = later) {
+    try {
+      await sleep(wait, undefined, { signal });
+      if ((await owner.ready()) !== 'locked') return;
+    } catch {
+      return;
+    }
+  }
 }
 
 /** The window and the crew come first. */
 const LOOK_AFTER_MS = 5_000;
+const LOOK_AGAIN_MS = 60_000;
 const ENDED_WITH_THE_RUN = [SECRET_USE_CARD, SECRET_BRING_CARD, ENROLL_CARD];

@@ -3,7 +3,6 @@ import {
   existsSync,
   fdatasyncSync,
   openSync,
-  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -20,6 +19,7 @@ import {
 } from '../../shared/records/secretUse.ts';
 import { makeOwnerOnlyFile, makeOwnerOnlyFolder, writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
 import type { RootKeys } from './sealing.ts';
+import { homeFolders } from './secretHome.ts';
 
 const HISTORY = 'history.jsonl';
 const ENDED = 'ended-uses.json';
@@ -267,12 +267,10 @@ export function historyBytes(dir: string): number {
   return historyFiles(dir).reduce((sum, path) => sum + statSync(path).size, 0);
 }
 
-/** Of the first home, and of each that a recovery brought. */
 function historyFiles(dir: string): readonly string[] {
-  const recovered = join(dir, 'recovered');
-  const generations = existsSync(recovered) ? readdirSync(recovered) : [];
-  const homes = [dir, ...generations.map((name) => join(recovered, name))];
-  return homes.map((home) => join(home, HISTORY)).filter((path) => existsSync(path));
+  return homeFolders(dir)
+    .map((home) => join(home, HISTORY))
+    .filter((path) => existsSync(path));
 }
 
 function writeEnded(dir: string, keys: RootKeys, uses: readonly RestoredUse[]): void {

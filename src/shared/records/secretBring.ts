@@ -41,8 +41,11 @@ const secretBringSchema = z
       trim: z.boolean().optional(),
     }),
   })
-  // One value has no name of its own, and a JSON object holds more than secrets.
-  .refine(({ from }) => from.secrets || from.reads === 'lines' || from.reads === 'env0')
+  // One value has no name of its own, a JSON object holds more than secrets, and a tool runs only after the ticks.
+  .refine(
+    ({ from: { secrets, source, reads } }) =>
+      secrets || ('file' in source && (reads === 'lines' || reads === 'env0')),
+  )
   .refine(({ from }) => from.reads !== 'value' || from.secrets?.length === 1);
 export type SecretBringRequest = Readonly<z.infer<typeof secretBringSchema>>;
 

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { press, savedSecret, startHome, until } from '../../../test/standins/secretsHome.ts';
+import type { SecretRecoveryFiles } from '../host.ts';
+import { secretOps } from './secretOps.ts';
+import { openOnceUnlocked } from './startSecrets.ts';
+
+/** A home whose saved copy stays in memory. */
+async function homeWithCopy(
+  t: TestContext,
+  held: { copy?: Awaited<ReturnType<SecretRecoveryFiles['read']>> },
+) {
+  const home = await startHome(t, {
+    secretRecoveryFiles: {
+      save: async (archive, key) => {
+        held.copy = { archive: Uint8Array.from(archive), key: Uint8Array.from(key) };
+        return 'saved';
+      },
+      read: async () => held.copy && { archive: held.copy.archive, key: Uint8Array.from(held.copy.key) },
+    },
+  });
+  const act = (kind: 'backup-recovery' | 'restore-recovery') =>
+    home.core.dispatch('amx:secrets:action', [{ kind }]);
+  return { home, act };
+}
+
+test('a file in the place of the recovered homes stops neither the app nor its secrets', async (t) => {
+  const { home, act } = await homeWithCopy(t, {});
+  await savedSecret(home);
+  await act('backup-recovery');
+  writeFileSync(join(home.folder, 'secrets', 'recovered'), '');
+  const refused = await act('restore-recovery');
+  assert.deepEqual([refused.availability, refused.entries.length], ['available', 1]);
+  const later = await home.again();
+  assert.equal((await later.core.dispatch('amx:secrets:view', [])).entries.length, 1);
+});
+
+test('no new key takes the place of a recovered one that is gone', async (t) => {
+  const held = {};
+  const first = await homeWithCopy(t, held);
+  await savedSecret(first.home);
+  await first.act('backup-recovery');
+  // On a computer that had no secrets of its own.
+  const { home, act } = await homeWithCopy(t, held);
+  assert.equal((await act('restore-recovery')).entries.length, 1);
+  home.store.items.delete('root');
+  const put = await home.core.dispatch('amx:secrets:put', [{ label: 'New', value: 'x' }]);
+  assert.deepEqual([put.availability, home.store.items.has('root')], ['lost', false]);
+  assert.equal((await act('restore-recovery')).entries.length, 1);
+});
+
+test('whoever has no way to confirm hears that, and not that they cancelled', async (t) => {
+  const { home, act } = await homeWithCopy(t, {});
+  await savedSecret(home);
+  home.person.missing = async () => 'sudo install it';
+  for (const kind of ['backup-recovery', 'restore-recovery'] as const) {
+    assert.match((await act(kind)).message ?? '', /sudo install it/);
+  }
+});
+
+test('a use that is taken back during the dialog leaves no decision behind', async (t) => {
+  const home = await startHome(t);
+  const { ref } = await savedSecret(home);
+  const { inject, cancel } = home.core.services.secretsFor('T1');
+  await inject({ id: 'a', reason: 'x', env: { TOKEN: ref }, argv: ['/bin/true'], cwd: home.folder });
+  home.person.meanwhile = async () => void (await cancel('a'));
+  await press(home, 'card-secrets-use-', /Always/);
+  assert.equal((await home.core.dispatch('amx:secrets:view', [])).rules.length, 0);
+});
+
+test('whoever waits for a tool that ended with the app is told at the next start', async (t) => {
+  const home = await startHome(t);
+  await savedSecret(home);
+  const { services, dispatch } = home.core;
+  const from = {
+    tool: 'vault',
+    source: { run: ['sh', '-c', 'touch began; sleep 600'] },
+    reads: 'value',
+    secrets: [{ name: 'A' }],
+  };
+  await services.secretsFor('T1').bring({ id: 'slow', reason: 'x', from }, home.folder);
+  const pass = services.cards.snapshot()[0]?.actions.find((one) => one.default)?.id ?? '';
+  const pressed = dispatch('amx:secrets:bring', [{ pass, picked: ['s1'] }]).catch(() => {});
+  await until(() => existsSync(join(home.folder, 'began')));
+  const later = await home.again();
+  await pressed;
+  const told = JSON.stringify(later.core.services.inbox.allFor('T1'));
+  assert.match(told, /secret-bring-ended.*withdrawn/);
+});
+
+test('an ask is withdrawn by its name, also where a use had the same one', async (t) => {
+  const home = await startHome(t);
+  const { ref } = await savedSecret(home);
+  const { secretsFor, secretsCatalog, cards } = home.core.services;
+  const command = secretsFor('T1');
+  await command.inject({ id: 'a', reason: 'x', env: { TOKEN: ref }, argv: ['/bin/true'], cwd: home.folder });
+  await command.cancel('a');
+  await command.askToKeep({ id: 'a', reason: 'x', secrets: [{ name: 'Other' }] });
+  const serve = secretOps(command, secretsCatalog);
+  const { signal } = new AbortController();
+  const call = { op: 'secrets.cancel', command: 'secrets', task: 'T1', input: { id: 'a' } };
+  await serve({ ...call, signal, cwd: home.folder });
+  assert.equal(cards.snapshot().length, 0);
+});
+
+test('a store that is locked at the start is looked at again', async () => {
+  const answers = ['locked', 'locked', 'uninitialized'] as const;
+  let looks = 0;
+  const ready = async () => answers[looks++] ?? 'unavailable';
+  await openOnceUnlocked({ ready }, new AbortController().signal, [1, 1]);
+  assert.equal(looks, 3);
+});
