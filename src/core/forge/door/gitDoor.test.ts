@@ -129,6 +129,32 @@ test("the captain's own settings, addresses and old words of the default branch 
 
 const hasLargeFiles = spawnSync('git', ['lfs', 'version']).status === 0;
 
+test('a host that the captain exempts from every proxy is reached through the door, beside their own settings', async (t) => {
+  const { doors, folder, shell } = await world(t);
+  const given = { NO_PROXY: 'localhost,.github.com', no_proxy: 'localhost,.github.com' };
+  const settings = {
+    GIT_CONFIG_COUNT: '1',
+    GIT_CONFIG_KEY_0: 'alias.mine',
+    GIT_CONFIG_VALUE_0: 'rev-parse HEAD',
+  };
+  const before = { ...process.env };
+  t.after(() => {
+    for (const name of Object.keys({ ...given, ...settings })) {
+      if (before[name] === undefined) delete process.env[name];
+      else process.env[name] = before[name];
+    }
+  });
+  Object.assign(process.env, given, settings);
+  const run = await shell('T1', { origin: 'git@github.com:acme/web.git' });
+  const cloned = await run('git clone -q git@github.com:acme/web.git copy');
+  assert.equal(cloned.code, 0, cloned.said);
+  const copy = join(folder, 'copy');
+  const push = 'git commit -q --allow-empty -m more && git push origin HEAD:main';
+  assert.match((await run(push, copy)).said, /by the merge card alone/);
+  assert.equal((await run('git push -q origin HEAD:work && git mine', copy)).code, 0);
+  doors.withdraw('T1');
+});
+
 test('large files, parts of other private projects and renamed ones go through the door', async (t) => {
   const { github, web, folder, shell } = await world(t);
   github.make('acme/part', { private: true, members: { captain: 'write' } });
@@ -157,7 +183,7 @@ test('large files, parts of other private projects and renamed ones go through t
 
 test("a crewmate commits and merges nothing in the captain's own folder", async (t) => {
   const { folder, shell } = await world(t);
-  const own = join(folder, 'own');
+  const own = join(folder, 'own [1]*');
   mkdirSync(own);
   const make = await shell('T0', { origin: null });
   await make('git init -q -b main && echo a > a && git add a && git commit -qm a && git branch side', own);
@@ -167,7 +193,7 @@ test("a crewmate commits and merges nothing in the captain's own folder", async 
   for (const change of ['git add b && git commit -qm b --no-verify', 'git merge -q --no-ff side']) {
     assert.notEqual((await run(change, own)).code, 0, change);
   }
-  assert.notEqual((await run(`git -C ${own} commit -qam b --allow-empty`)).code, 0);
+  assert.notEqual((await run(`git -C '${own}' commit -qam b --allow-empty`)).code, 0);
   const work = join(folder, 'work');
   assert.equal((await run('echo c > c && git add c && git commit -qm c && git merge -q side', work)).code, 0);
   assert.equal((await run('git log --format=%s main', own)).said.trim(), 'a');
