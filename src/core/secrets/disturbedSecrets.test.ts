@@ -105,6 +105,22 @@ test('an ask is withdrawn by its name, also where a use had the same one', async
   assert.equal(cards.snapshot().length, 0);
 });
 
+test('an ask whose record was spoiled leaves no dead card, and can be made again', async (t) => {
+  const home = await startHome(t);
+  await savedSecret(home);
+  const ask = { id: 'a', reason: 'x', secrets: [{ name: 'Other' }] };
+  await home.core.services.secretsFor('T1').askToKeep(ask);
+  writeFileSync(join(home.folder, 'secrets', 'secret-asks.json'), '[');
+  const { core } = await home.again();
+  const { cards, inbox, secretsFor } = core.services;
+  assert.equal(cards.snapshot().length, 0);
+  assert.match(JSON.stringify(inbox.allFor('T1')), /secret-ask-ended.*withdrawn/);
+  assert.equal((await secretsFor('T1').askToKeep(ask)).state, 'waiting');
+  const pass = cards.snapshot()[0]?.actions.find((one) => one.default)?.id ?? '';
+  const kept = await core.dispatch('amx:secrets:keep', [{ pass, values: [{ field: 's1', value: 'v' }] }]);
+  assert.equal(kept.kept, true);
+});
+
 test('a store that is locked at the start is looked at again', async () => {
   const answers = ['locked', 'locked', 'uninitialized'] as const;
   let looks = 0;

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { z } from 'zod';
+import type { Card } from '../../shared/cards/card.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { cardOnlyFromControls } from '../../shared/i18n/messages.ts';
 import { englishOf, type Said, said, saidMark, wordSaid } from '../../shared/i18n/said.ts';
@@ -15,7 +17,7 @@ import { isClosedTask } from '../../shared/records/task.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
-import { RecordFile } from '../common/recordFile.ts';
+import { RecordFile, UnreadableRecordFileError } from '../common/recordFile.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { newReference } from './newReference.ts';
 import { NOT_REACHED, type SecretsOwner } from './secretsOwner.ts';
@@ -195,6 +197,15 @@ export class SecretAsks {
     this.#save();
   }
 
+  /** A card of the last run for which nothing was written down: a kill came in between, or the file was spoiled. */
+  endedWithRun({ id, taskId, lifecycleId }: Pick<Card, 'id' | 'taskId' | 'lifecycleId'>): void {
+    const task = taskId === undefined ? undefined : this.#host.tasks.get(taskId);
+    if (taskId !== undefined && (!task || isClosedTask(task))) return;
+    const ask = id.slice(SECRET_ASK_CARD.length + keyOf(taskId, '').length);
+    const ended = { ask, state: 'withdrawn', why: 'the app started again. Ask once more' } as const;
+    this.#host.tell(taskId, ended, lifecycleId ?? id);
+  }
+
   /** The asks of a task that has closed go with it. */
   taskClosed(taskId: string): void {
     for (const ask of [...this.#waiting.values()]) if (ask.asker === taskId) this.#forget(ask);
@@ -228,7 +239,14 @@ export class SecretAsks {
     const asks = [...this.#waiting.values()].map(
       ({ pass: _, declinePass: __, isSaving: ___, ...saved }) => saved,
     );
-    this.#saved.write(asks);
+    try {
+      this.#saved.write(asks);
+    } catch (error) {
+      if (!(error instanceof UnreadableRecordFileError)) throw error;
+      // It held requests alone, and those that still stand are written now.
+      rmSync(this.#host.file, { force: true });
+      this.#saved.write(asks);
+    }
   }
 
   #card(ask: WaitingAsk): HostCard {

@@ -51,6 +51,11 @@ export function startSecrets(services: StartedSecrets): void {
   asks.resumeAsks().catch((error: unknown) => {
     console.error('[secrets] What was asked of the captain could not be taken up:', error);
   });
+  for (const card of cards.snapshot()) {
+    if (!card.id.startsWith(SECRET_ASK_CARD) || asks.cardOf(card.id)) continue;
+    asks.endedWithRun(card);
+    cards.hostCards.withdrawHostCard(card.id, 'the app started again');
+  }
   if (!owner.hasHistory) return;
   // Crewmates may wait to hear what became of the last run's uses.
   const stopped = new AbortController();
