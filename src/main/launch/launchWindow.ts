@@ -42,7 +42,7 @@ export async function launchWindow(program: Program): Promise<number> {
   const switches = [...engineSwitches(args), ...(lastTheme(dir) === 'dark' ? [DARK_SWITCH] : [])];
   const browser = { profile: dataPath(dir, 'browser'), headless, env, platform, switches };
   const launched = letGo
-    ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window'), FIRST_SIZE)
+    ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window', switches), FIRST_SIZE)
     : null;
   const { runWindow } = await import('./runWindow.ts');
   return runWindow({ program, privacy, letGo, browser, launched, signalled });

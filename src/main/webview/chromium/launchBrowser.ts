@@ -2,8 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { WindowSize } from '../webview.ts';
 import { readingAnyFileName } from './fileNames.ts';
 import { findBrowser } from './find.ts';
-import { prepareProfile } from './profile.ts';
-import { browserSwitches } from './switches.ts';
+import { placeOf, prepareProfile } from './profile.ts';
+import { browserSwitches, DARK_SWITCH } from './switches.ts';
 
 export interface LaunchOptions {
   readonly profile: string;
@@ -20,7 +20,7 @@ export interface LaunchedBrowser {
   readonly child: ChildProcess;
   /** Of the empty document that the window begins with. */
   readonly address: string;
-  /** The blank addresses of the windows whose size and place the browser remembers. */
+  /** The names of the windows whose size and place the browser remembers. */
   readonly placedWindows: ReadonlySet<string>;
 }
 
@@ -41,7 +41,8 @@ export function launchBrowser(
   const asRoot = process.getuid?.() === 0 && platform === 'linux';
   const switches = browserSwitches({ profile, headless, asRoot, extra });
   // Sized later, the window would jump before the person's eyes.
-  const sized = size && !placedWindows.has(address) ? [`--window-size=${size.width},${size.height}`] : [];
+  const sized =
+    size && !placedWindows.has(placeOf(address)) ? [`--window-size=${size.width},${size.height}`] : [];
   // In a process group of its own, since Ctrl-C in a terminal is for this process to act on.
   const child = spawn(program, [...switches, ...sized, `--app=${address}`], {
     env: readingAnyFileName(env),
@@ -54,10 +55,19 @@ export function launchBrowser(
   return { program, switches, child, address, placedWindows };
 }
 
+/** What a window is filled with before its page: the ground of the theme that it begins in. */
+const GROUNDS = { dark: '#05070d', light: '#eef1f7' } as const;
+
 /**
- * What a window holds before its page. Until that has a title, the browser shows the address itself for one: its host, a
- * low line and its path. By that name it also remembers the window's size and place.
+ * What a window holds before its page: its title, on the ground of its theme. The browser remembers the window's size and
+ * place by this up to the `?`, so the ground stands behind that, and encoded, as the browser tells it.
  */
-export function blankAddress(title: string, kind: 'window' | 'box'): string {
-  return `data://${encodeURIComponent(title)}${kind === 'box' ? '/' : ''}?,`;
+export function blankAddress(
+  title: string,
+  kind: 'window' | 'box',
+  switches: readonly string[] = [],
+): string {
+  const ground = switches.includes(DARK_SWITCH) ? GROUNDS.dark : GROUNDS.light;
+  const body = encodeURIComponent(`--><body bgcolor=${ground}>`);
+  return `data:text/html,<title>${encodeURIComponent(title)}</title>${kind === 'box' ? '<form>' : ''}<!--?${body}`;
 }

@@ -20,7 +20,7 @@ const APP_PREFERENCES = {
 /**
  * Makes the browser's profile ready for a start. Only for a caller that holds the app's own lock: the locks that
  * an earlier browser left are taken away, since one that names another computer would stop the start with a
- * question. Gives the addresses of the windows whose size and place the browser remembers. Done at once: whoever
+ * question. Gives the names of the windows whose size and place the browser remembers. Done at once: whoever
  * starts the browser loads the rest of the program meanwhile.
  */
 export function prepareProfile(folder: string): Set<string> {
@@ -29,14 +29,24 @@ export function prepareProfile(folder: string): Set<string> {
   for (const name of locks) rmSync(join(folder, name), { force: true });
   const path = join(folder, PREFERENCES);
   const saved = readRecord(existsSync(path) ? readFileSync(path, 'utf8') : '');
-  writeFileSync(path, JSON.stringify(merged(saved, APP_PREFERENCES)), { mode: 0o600 });
-  const places = recordIn(recordIn(saved, 'browser'), 'app_window_placement');
-  return new Set(Object.keys(places).map(addressNamed));
+  const places = withEarlierPlaces(recordIn(recordIn(saved, 'browser'), 'app_window_placement'));
+  const preferences = { ...APP_PREFERENCES, browser: { app_window_placement: places } };
+  writeFileSync(path, JSON.stringify(merged(saved, preferences)), { mode: 0o600 });
+  return new Set(Object.keys(places));
 }
 
-/** The blank address of a window by the browser's name for it, in which earlier versions found no host. */
-function addressNamed(name: string): string {
-  return `data://${name.replace(/^_\/\//, '').replace(/_(\/?)$/, '$1')}?,`;
+/** The browser's own name for a window that began with this blank address. */
+export function placeOf(address: string): string {
+  return address.replace(/^data:/, '_').replace(/\?.*$/, '');
+}
+
+/** Where windows stood that earlier versions began with another address, unless they have a place since. */
+function withEarlierPlaces(places: Preferences): Preferences {
+  const earlier = Object.entries(places).flatMap(([name, place]) => {
+    const [, title] = /^(?:_\/\/)?([^/]+?)_?$/.exec(name) ?? [];
+    return title === undefined ? [] : [[`_text/html,<title>${title}</title><!--`, place]];
+  });
+  return { ...Object.fromEntries(earlier), ...places };
 }
 
 /** The browser starts afresh from preferences that it can't read, and so does this. */

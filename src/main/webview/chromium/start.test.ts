@@ -6,8 +6,8 @@ import { test } from 'node:test';
 import { readingAnyFileName } from './fileNames.ts';
 import { findBrowser } from './find.ts';
 import { blankAddress } from './launchBrowser.ts';
-import { prepareProfile } from './profile.ts';
-import { browserSwitches, disableChromiumFeatures } from './switches.ts';
+import { placeOf, prepareProfile } from './profile.ts';
+import { browserSwitches, DARK_SWITCH, disableChromiumFeatures } from './switches.ts';
 
 test('the named browser counts, else the first of an installed family', () => {
   const chrome = 'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe';
@@ -40,17 +40,20 @@ test('a profile loses old locks, keeps what is saved in it and offers nothing of
   try {
     assert.deepEqual(prepareProfile(profile), new Set());
     const path = join(profile, 'Default/Preferences');
-    const placed = { a_b_: {}, 'a_b_/': {}, '_//older': {} };
-    const saved = { browser: { app_window_placement: placed }, profile: { name: 'kept' } };
+    const window = placeOf(blankAddress('a_b', 'window'));
+    const placed = { a_b_: { left: 1 }, '_//older': { left: 2 }, newer_: { left: 3 } };
+    const since = { [placeOf(blankAddress('newer', 'window'))]: { left: 4 } };
+    const saved = { browser: { app_window_placement: { ...since, ...placed } }, profile: { name: 'kept' } };
     writeFileSync(path, JSON.stringify(saved));
     symlinkSync('other-host-1', join(profile, 'SingletonLock'));
-    const windows = [
-      blankAddress('a_b', 'window'),
-      blankAddress('a_b', 'box'),
-      blankAddress('older', 'window'),
-    ];
-    assert.deepEqual(prepareProfile(profile), new Set(windows));
+    const known = prepareProfile(profile);
+    assert.ok(known.has(window));
     const now = JSON.parse(readFileSync(path, 'utf8'));
+    const places = now.browser.app_window_placement;
+    const lefts = ['a_b', 'older', 'newer'].map(
+      (title) => places[placeOf(blankAddress(title, 'window'))].left,
+    );
+    assert.deepEqual(lefts, [1, 2, 4], 'windows of earlier versions keep their place');
     assert.equal(now.profile.name, 'kept');
     assert.equal(now.credentials_enable_service, false);
     assert.equal(now.translate.enabled, false);
@@ -76,9 +79,11 @@ test("programs read any file name on a server without a language, and keep the p
   for (const [env, given] of cases) assert.deepEqual(readingAnyFileName(env), given);
 });
 
-test('a window without a page is called by its name, as well as the browser can', () => {
-  const { host, pathname } = new URL(blankAddress('Ambrovex', 'window'));
-  assert.equal(`${host}_${pathname}`, 'Ambrovex_');
+test('a window without a page has its name, the ground of its theme, and one place in every theme', () => {
+  const [dark, light] = [[DARK_SWITCH], []].map((switches) => blankAddress('Ambrovex', 'window', switches));
+  assert.match(decodeURIComponent(dark ?? ''), /<title>Ambrovex<\/title>.*<body bgcolor=#05070d>$/);
+  assert.notEqual(dark, light);
+  assert.equal(placeOf(dark ?? ''), placeOf(light ?? ''));
 });
 
 test('the bounce-tracking store is switched off beside what was switched off before', () => {

@@ -27,6 +27,7 @@ import { pickFiles } from './filePicker.ts';
 import { blankAddress, type LaunchedBrowser, launchBrowser } from './launchBrowser.ts';
 import { fitToMessage, MESSAGE_BOX_SIZE, messageBoxPage, pressedButton } from './messageBox.ts';
 import { desktopNotice, pageNotice, showNotice } from './notice.ts';
+import { placeOf } from './profile.ts';
 import { answerAddress, byLowerName } from './servedAnswer.ts';
 import { ChromiumWindow } from './window.ts';
 
@@ -64,7 +65,7 @@ export class ChromiumWebView implements WebView {
   readonly #addressHandler = Promise.withResolvers<AddressHandler>();
   readonly #lostListeners = new Set<(reason: string) => void>();
   #browser: Browser | null = null;
-  /** The blank addresses of the windows whose size and place the browser remembers. */
+  /** The names of the windows whose size and place the browser remembers. */
   #placedWindows = new Set<string>();
   #lastLoss = Number.NEGATIVE_INFINITY;
   #opening: Promise<unknown> = Promise.resolve();
@@ -185,7 +186,7 @@ export class ChromiumWebView implements WebView {
       .catch(() => {})
       .then(async () => {
         const { browser, page } = await this.#blankPage(
-          blankAddress(options.title, among === this.#boxes ? 'box' : 'window'),
+          blankAddress(options.title, among === this.#boxes ? 'box' : 'window', this.#options.switches),
           options.size,
         );
         const { platform, log } = this.#options;
@@ -194,8 +195,9 @@ export class ChromiumWebView implements WebView {
         among.add(window);
         window.on('closed', () => among.delete(window));
         this.#grant(browser, options.address);
-        if (options.size && !this.#placedWindows.has(page.address)) ignoreEnd(window.setBounds(options.size));
-        this.#placedWindows.add(page.address);
+        if (options.size && !this.#placedWindows.has(placeOf(page.address)))
+          ignoreEnd(window.setBounds(options.size));
+        this.#placedWindows.add(placeOf(page.address));
         return window;
       });
     this.#opening = opened;
@@ -315,7 +317,10 @@ export class ChromiumWebView implements WebView {
       .then(async () => {
         for (const window of this.#windows) {
           const { title, size } = window.options;
-          const { browser: next, page } = await this.#blankPage(blankAddress(title, 'window'), size);
+          const { browser: next, page } = await this.#blankPage(
+            blankAddress(title, 'window', this.#options.switches),
+            size,
+          );
           await window.moveTo(next, page);
         }
       })
