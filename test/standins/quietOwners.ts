@@ -1,6 +1,7 @@
 import type { CrewOnBoard } from '../../src/core/board/composeView.ts';
 import type { CompletionCards } from '../../src/core/cards/crewmateCards.ts';
 import type { HoldEvents } from '../../src/core/crew/holds/holds.ts';
+import type { WitnessOwners } from '../../src/core/crew/reports/gatherWitnesses.ts';
 
 /** A crew of which rows have nothing to show. */
 export const QUIET_CREW: CrewOnBoard = {
@@ -28,4 +29,13 @@ export const ANY_COMPLETION: CompletionCards = {
   admit: async (_, card) => ({ card }),
   offers() {},
   shown() {},
+};
+
+/** No other area has anything going on for a task. */
+export const QUIET_WITNESSES: WitnessOwners = {
+  reviewsOf: () => ({ open: false, toReread: false }),
+  unreadProof: () => undefined,
+  onItsWayIn: () => ({ delivering: false, inLine: false }),
+  servesTurn: () => false,
+  putOff: () => undefined,
 };

@@ -8,6 +8,7 @@ import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';
 import type { NewTask } from '../../src/core/tasks/filing.ts';
 import { renderWake } from '../../src/core/wakes/renderWake.ts';
+import { QUIET_WITNESSES } from './quietOwners.ts';
 import { TestCards } from './testCards.ts';
 import { testFolder } from './testCore.ts';
 
@@ -49,6 +50,7 @@ export class ReportingCrew {
       backgroundWork: this.backgroundWork,
       runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
       isAccountHeld: () => false,
+      owners: QUIET_WITNESSES,
       taskCopies: { heldWork: async () => this.held },
       reportedFiles: this.files,
       proofs: new CrewProofs({

@@ -21,21 +21,20 @@ export interface WitnessHost {
   readonly runtimeOf: (taskId: string) => LiveCrewmate | undefined;
   /** Whether the task's account is cut off, and no other goes on in its place. */
   readonly isAccountHeld: (task: TaskRecord) => boolean;
-  readonly owners?: WitnessOwners;
+  readonly owners: WitnessOwners;
 }
 
-/** What only its own area knows of a task. Where an area isn't there, nothing of its kind is going on. */
+/** What only its own area knows of a task. */
 export interface WitnessOwners {
-  readonly reviewsOf?: (task: TaskRecord) => { readonly open: boolean; readonly toReread: boolean };
-  readonly unreadProof?: (task: TaskRecord) => Witnesses['proofUnread'];
-  readonly onItsWayIn?: (task: TaskRecord) => { readonly delivering: boolean; readonly inLine: boolean };
+  readonly reviewsOf: (task: TaskRecord) => { readonly open: boolean; readonly toReread: boolean };
+  readonly unreadProof: (task: TaskRecord) => Witnesses['proofUnread'];
+  readonly onItsWayIn: (task: TaskRecord) => { readonly delivering: boolean; readonly inLine: boolean };
+  /** Left out until crewmates work on other computers. */
   readonly isOutOfReach?: (task: TaskRecord) => boolean;
   /** Words lie on the task's lane that a turn is about to serve. */
-  readonly servesTurn?: (task: TaskRecord) => boolean;
+  readonly servesTurn: (task: TaskRecord) => boolean;
   /** What the captain put off of the task: until their word, or until something that comes by itself. */
-  readonly putOff?: (task: TaskRecord) => 'word' | 'wait' | undefined;
-  /** The crewmate asked the steerwright, which has not acted on the task since. */
-  readonly askedSteerwright?: (task: TaskRecord) => boolean;
+  readonly putOff: (task: TaskRecord) => 'word' | 'wait' | undefined;
 }
 
 /** The report whose move is being weighed; none while somebody asks about an idle crewmate. */
@@ -47,7 +46,7 @@ export interface WeighedReport extends Pick<TurnReport, 'declared'> {
 
 /** Reads afresh everything that says whose move a task is. Closed tasks cost nothing, however many there are. */
 export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: WeighedReport): Witnesses {
-  const { tasks, owners = {} } = host;
+  const { tasks, owners } = host;
   const { shape, delivery, gate } = task;
   const runtime = host.runtimeOf(task.id);
   // What a crewmate shows in a turn reaches the captain when that has ended, and its report is weighed by then.
@@ -57,18 +56,18 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
   const answerReady = cards.some(({ author, answering }) => author === 'crewmate' && answering);
   const waits = tasks.graph.blockers(task.id).filter((blocker) => !isClosedTask(blocker));
   const underway = waits.filter(({ status, backlogSince }) => status === 'active' && backlogSince === null);
-  const putOff = owners.putOff?.(task);
-  const reviews = owners.reviewsOf?.(task);
-  const wayIn = owners.onItsWayIn?.(task);
+  const putOff = owners.putOff(task);
+  const reviews = owners.reviewsOf(task);
+  const wayIn = owners.onItsWayIn(task);
   const finished = report?.declared.finished === true;
-  const proofUnread = owners.unreadProof?.(task);
+  const proofUnread = owners.unreadProof(task);
   const carefulUnreviewed = unreviewedHead(tasks, task);
   return {
     threadAwaitingAuthor: cards.some((card) => awaitsCrewmate(card, task.id)),
     needsSteerwright: report?.declared.needsSteerwright !== undefined,
     waitedOn: tasks.graph.liveWaiters(task.id).some((waiter) => !isOfSameProgram(task, waiter)),
     closingText: report?.isClosingText === true,
-    reviewReread: reviews?.toReread === true,
+    reviewReread: reviews.toReread === true,
     ...(proofUnread && { proofUnread }),
     ...(carefulUnreviewed !== undefined && { carefulUnreviewed: { head: carefulUnreviewed } }),
     decisionCardOpen: putOff === 'word' || asking.some((card) => !isFinishedCard(card)),
@@ -84,20 +83,21 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
     internalStep: shape?.internal_step === true,
     moving: {
       jobsRunning: host.backgroundWork(task.id).length > 0,
-      guidanceDue: owners.servesTurn?.(task) === true,
+      guidanceDue: owners.servesTurn(task) === true,
       checksWatched: delivery?.ciWatch !== undefined && delivery.ciWatch.head === delivery.headSha,
-      deliverable: wayIn?.delivering === true,
+      deliverable: wayIn.delivering === true,
       pendingSettle: task.pendingSettle !== null,
       // Each stands until whoever ends it in its time has done so, and then the crewmate hears of it.
       timedWait: putOff === 'wait' || gate?.kind === 'at-time' || delivery?.checkBack !== undefined,
-      mergeInLine: wayIn?.inLine === true || waitsInLine(delivery?.queueStatus),
+      mergeInLine: wayIn.inLine === true || waitsInLine(delivery?.queueStatus),
       waitsOnUnderway: underway.length > 0,
       accountHeld: host.isAccountHeld(task),
       outOfReach: owners.isOutOfReach?.(task) === true,
     },
     idle: {
-      reviewOpen: reviews?.open === true,
-      askedSteerwright: owners.askedSteerwright?.(task) === true,
+      reviewOpen: reviews.open === true,
+      // Whoever climbs the ladder reads that from the task's timeline.
+      askedSteerwright: false,
       workObservable: runtime !== undefined,
     },
   };

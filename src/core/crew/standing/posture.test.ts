@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { QUIET_WITNESSES } from '../../../../test/standins/quietOwners.ts';
 import { ReportingCrew } from '../../../../test/standins/reportingCrew.ts';
 import { WorkPostures, workPostureOf } from './posture.ts';
 
@@ -14,6 +15,7 @@ test('a posture says what goes on, and else whom the work waits for', (t) => {
     inbox,
     backgroundWork: crew.backgroundWork,
     runtimeOf: () => crewmate,
+    owners: QUIET_WITNESSES,
     isAccountHeld: () => cutOff !== undefined,
     accounts: { cutOff: () => cutOff, get: () => ({ providerId: 'xai' }) },
   });
@@ -62,6 +64,7 @@ test('a program runs as its script does, and waits with what holds it', (t) => {
     ...{ tasks: service, cards: world.cards, inbox },
     backgroundWork: () => [],
     runtimeOf: () => undefined,
+    owners: QUIET_WITNESSES,
     isAccountHeld: () => false,
     accounts: { cutOff: () => undefined, get: () => undefined },
   });
