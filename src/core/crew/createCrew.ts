@@ -247,7 +247,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     const repo = task.repoId === null ? undefined : ground.repos.get(task.repoId);
     return ground.gitDoors.shellOf(task.id, {
       origin: repo?.origin ?? null,
-      fork: repo?.contribution?.fork?.origin,
+      fork: () => (repo ? ground.repos.get(repo.id)?.contribution?.fork?.origin : undefined),
       ...(repo && !isInPlace(task) && { folder: repo.path }),
       ...(repo && { defaultBranch: async () => (await defaultBranchOf(repo.path)).name }),
     });

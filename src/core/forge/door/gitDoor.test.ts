@@ -96,7 +96,8 @@ test("the captain's own settings, addresses and old words of the default branch 
   writeFileSync(join(home, 'config'), `[url "git@github.com:"]\n${rules}[credential]\n\thelper = store\n`);
   const origin = 'https://captain@github.com/acme/web.git';
   github.make('me/web', { private: true, members: { captain: 'write' } });
-  const project = { origin, fork: 'git@github.com:me/web.git', defaultBranch: async () => 'old' };
+  let fork: string | undefined = 'git@github.com:me/web.git';
+  const project = { origin, fork: () => fork, defaultBranch: async () => 'old' };
   const first = await shell('T1', project);
   // What a task began earlier goes on with its way to the host.
   await shell('T1', project);
@@ -113,6 +114,11 @@ test("the captain's own settings, addresses and old words of the default branch 
     const pushed = await run(push, copy);
     assert.equal(pushed.code, 0, pushed.said);
   }
+  github.make('me/later', { private: true, members: { captain: 'write' } });
+  const late = 'git push https://github.com/me/later.git HEAD:work';
+  assert.match((await first(late, copy)).said, /does not write to github\.com\/me\/later/);
+  fork = 'https://github.com/me/later.git';
+  assert.equal((await first(late, copy)).code, 0, 'a fork that is made while the task is under way');
   const many = Array.from({ length: 1500 }, (_, index) => `HEAD:refs/heads/branch-of-a-long-name-${index}`);
   for (const push of ['git push origin HEAD:main', `git push origin HEAD:main ${many.join(' ')}`]) {
     assert.match((await run(push, copy)).said, /the default branch moves by the merge card alone/);

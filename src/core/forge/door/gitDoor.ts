@@ -45,8 +45,8 @@ export interface GitDoorOptions {
 
 interface Granted extends DoorGrant {
   readonly task: string;
-  /** Names that the host has given the project since. */
-  readonly renamed: Set<string>;
+  /** What it could write to before: a project's new address leaves the tasks under way with the old one. */
+  readonly before: Set<string>;
   /** The default branch of each place. */
   readonly branches: Map<string, { readonly name: string; readonly at: number }>;
 }
@@ -79,7 +79,8 @@ export class GitDoor {
   async grant(task: string, grant: DoorGrant): Promise<{ readonly key: string; readonly port: number }> {
     const [held, before] = [...this.#grants].find(([, one]) => one.task === task) ?? [];
     const key = held ?? randomBytes(24).toString('hex');
-    this.#grants.set(key, { renamed: new Set(), branches: new Map(), ...before, ...grant, task });
+    const places = new Set([...(before?.before ?? []), ...grant.writesTo()]);
+    this.#grants.set(key, { ...grant, task, before: places, branches: before?.branches ?? new Map() });
     this.#port ??= this.#listen();
     return { key, port: await this.#port };
   }
@@ -135,8 +136,8 @@ export class GitDoor {
     await this.#pass(request, response, { grant, host, url, signIn }, body);
   }
 
-  #mayWrite({ writesTo, renamed }: Granted, place: string): boolean {
-    const own = [...writesTo(), ...renamed].map((address) => address.toLowerCase().replace(/\.git$/, ''));
+  #mayWrite({ writesTo, before }: Granted, place: string): boolean {
+    const own = [...writesTo(), ...before].map((address) => address.toLowerCase().replace(/\.git$/, ''));
     return own.includes(place.toLowerCase());
   }
 
@@ -258,7 +259,7 @@ export class GitDoor {
     const to =
       statusCode >= 300 && statusCode < 400 ? URL.parse(headers.location ?? '', `https://${host}`) : null;
     if (to?.hostname !== host) return;
-    if (this.#mayWrite(grant, placeOf(host, from.pathname))) grant.renamed.add(placeOf(host, to.pathname));
+    if (this.#mayWrite(grant, placeOf(host, from.pathname))) grant.before.add(placeOf(host, to.pathname));
     return `http://${from.host}${to.pathname}${to.search}`;
   }
 }

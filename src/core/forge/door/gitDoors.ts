@@ -19,8 +19,8 @@ export interface DoorProject {
   /** The captain's own folder of it; absent where the task works right there. */
   readonly folder?: string | undefined;
   readonly origin: string | null;
-  /** The captain's fork, to which contributions are pushed. */
-  readonly fork?: string | undefined;
+  /** The captain's fork, to which contributions are pushed. It can be made while the task is under way. */
+  readonly fork?: () => string | undefined;
   readonly defaultBranch?: () => Promise<string>;
 }
 
@@ -48,9 +48,10 @@ export class GitDoors {
   }
 
   async shellOf(task: string, { folder, origin, fork, defaultBranch }: DoorProject): Promise<TaskShell> {
-    const projects = [origin, fork].flatMap((address) => (address ? (this.#placeOf(address) ?? []) : []));
+    const own = this.#placesOf(origin);
+    const projects = [...own, ...this.#placesOf(fork?.())];
     const { key, port } = await this.#door.grant(task, {
-      writesTo: () => projects.map(({ host, path }) => `${host}/${path}`),
+      writesTo: () => [...own, ...this.#placesOf(fork?.())].map(({ host, path }) => `${host}/${path}`),
       defaultBranch: defaultBranch ?? (async () => (folder ? (await defaultBranchOf(folder)).name : 'main')),
     });
     return shellThroughDoor(
@@ -72,9 +73,11 @@ export class GitDoors {
     this.#door.close();
   }
 
-  #placeOf(address: string): DoorPlace | undefined {
+  /** None for a project that lies on no host. */
+  #placesOf(address: string | null | undefined): readonly DoorPlace[] {
+    if (!address) return [];
     const { kind, host, owner, name } = forgeOf(address, this.#options.signIns.knownHosts());
-    if (!host || !owner || !name) return;
+    if (!host || !owner || !name) return [];
     const plain = `${owner}/${name}`;
     // Such a server has a word before the project that its ssh addresses lack.
     const isBare = kind === 'bitbucket' && !isPublicForgeHost(host) && !/^scm\//i.test(plain);
@@ -88,7 +91,7 @@ export class GitDoors {
       .trim()
       .replace(/\/$/, '')
       .replace(/\.git$/i, '');
-    return { host, path, addresses: [...new Set([...usual, asWritten])] };
+    return [{ host, path, addresses: [...new Set([...usual, asWritten])] }];
   }
 
   #captainsSettings(): string {
