@@ -253,7 +253,13 @@ export class SecretBrings {
         { id: intent.id, reason: request.reason, env: uses, argv: [...run], cwd },
         limits,
       );
-      return end ?? { state: 'not-brought' };
+      if (typeof end !== 'string') return end;
+      if (end === 'denied') return { state: 'not-brought' };
+      const why =
+        end === 'unavailable'
+          ? 'a secret or a variable under "uses" can not be used there. List the secrets, and check their references'
+          : 'it was not run to its end with the secrets under "uses"';
+      return { state: 'failed', why };
     }
     const command = await program.command();
     return runWithSecrets(agentPrograms, { ...command, ...limits, cwd, owner: task, env: environment() });

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Card } from '../../shared/cards/card.ts';
 import type { Said } from '../../shared/i18n/said.ts';
 import { said } from '../../shared/i18n/said.ts';
-import type { Injection, UseReceipt } from '../../shared/records/secretUse.ts';
+import type { Injection, UseReceipt, UseState } from '../../shared/records/secretUse.ts';
 import { validInjection } from '../../shared/records/secretUse.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import type { CardStays, ClickOutcome, ClickOwner } from '../cards/cardClick.ts';
@@ -61,19 +61,20 @@ export class SecretUses {
     return { ...receipt, help };
   }
 
-  /** Runs a tool with secrets for the app itself, which takes what it prints. Nothing where it was not allowed to run. */
+  /** Runs a tool with secrets for the app itself, which takes what it prints; answers why where nothing came of it. */
   async runFor(
     intent: UseIntent,
     injection: Injection,
     takes: { readonly outputBytes: number; readonly limitMs: number },
-  ): Promise<SecretRunEnd | undefined> {
+  ): Promise<SecretRunEnd | UseState> {
     const opened = await this.#host.owner.ready();
-    if (typeof opened === 'string') return;
+    if (typeof opened === 'string') return 'unavailable';
     const { request, state } = await opened.requests.ask(intent, { kind: 'run', injection, takes });
-    if (state === 'unavailable') return;
+    if (state === 'unavailable') return state;
     const end = await opened.requests.whenSettled(request);
     const answer = opened.secrets.take(request);
-    return end.state === 'completed' && answer && 'exitCode' in answer ? answer : undefined;
+    if (end.state !== 'completed') return end.state;
+    return answer && 'exitCode' in answer ? answer : 'unknown';
   }
 
   /** How a use would go. Nothing is asked, raised or run. */

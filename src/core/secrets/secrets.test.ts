@@ -222,6 +222,11 @@ test('secrets come out of another tool without anybody seeing them', async (t) =
   assert.deepEqual((await ask('Fails', 'echo key; exit 3'))?.exitCode, 3);
   const swap = () => writeFileSync(tool, '#!/bin/sh\necho other\n');
   assert.equal((await ask('Swapped', 'echo key', swap))?.state, 'changed');
+  // Nobody refused anything, so the crewmate may well ask again.
+  const uses = { KEY: 'nothing' };
+  await bring({ id: 'opens', reason: 'x', from: { ...run, secrets: [{ name: 'A' }], uses } });
+  await dispatch('amx:secrets:bring', [{ pass: passOf(), picked: ['s1'] }]);
+  assert.match(services.secrets.brings.bringStatus('T1', 'opens')?.why ?? '', /check their references/);
   assert.equal((await ask('Works', `echo '${VALUE}'`))?.state, 'kept');
   assert.equal((await dispatch('amx:secrets:view', [])).entries.length, 2);
 });
