@@ -78,6 +78,7 @@ test('work goes on on the account that has allowance left, and its readings outl
   await home.core.dispatch('amx:accounts:sign-in', ['Island', { signInId: 'window-1' }]);
   await home.until(() => signIns().length === 1);
   assert.deepEqual(signIns(), [`${SIGN_IN_CARD}Work`]);
+  await home.core.dispatch('amx:quota:refresh', []);
   await home.core.dispose();
 
   vendors.isDown = true;
