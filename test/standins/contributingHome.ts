@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { HostCard } from '../../src/core/cards/hostCard.ts';
 import { appPathsFor } from '../../src/core/common/paths.ts';
 import { GitHubForge } from '../../src/core/forge/github/githubForge.ts';
+import { ForkDestinations } from '../../src/core/projects/forkDestinations.ts';
 import { ProjectContributions } from '../../src/core/projects/projectContributions.ts';
 import { repoLocation } from '../../src/core/projects/repoLocation.ts';
 import { RepoRegistry } from '../../src/core/projects/repoRegistry.ts';
@@ -11,6 +12,7 @@ import { RepoStore } from '../../src/core/storage/repoStore.ts';
 import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts';
 import { TaskService } from '../../src/core/tasks/taskService.ts';
 import type { ZwEvent } from '../../src/shared/records/event.ts';
+import type { RepoView } from '../../src/shared/records/repo.ts';
 
 /** One run of the app over a data folder, as far as projects and their forks go, signed in to GitHub with a token. */
 export function contributingHome(dataDir: string, token: string) {
@@ -35,12 +37,19 @@ export function contributingHome(dataDir: string, token: string) {
     knownHosts: () => [],
     freshSignIn: async () => {},
   });
+  const forgeFor = (repo: RepoView) => {
+    const location = repoLocation(repo);
+    return location && new GitHubForge(location, { token: async () => token, onSignInRejected: () => {} });
+  };
+  const destinations = new ForkDestinations({
+    ...{ repos, tasks, forgeFor, worktreesDir, emit },
+    beforeDelivery: async () => {},
+    signal: new AbortController().signal,
+  });
+  destinations.watch();
   const contributions = new ProjectContributions({
     repos,
-    forgeFor: (repo) => {
-      const location = repoLocation(repo);
-      return location && new GitHubForge(location, { token: async () => token, onSignInRejected: () => {} });
-    },
+    forgeFor,
     worktreesDir,
     emit,
     openCards: () => [...cards.values()],
@@ -55,5 +64,15 @@ export function contributingHome(dataDir: string, token: string) {
     cards.delete(id);
     await contributions.answer(id);
   };
-  return { registry, tasks, contributions, cards, events, notes, click, code: join(dataDir, 'code') };
+  return {
+    registry,
+    tasks,
+    contributions,
+    destinations,
+    cards,
+    events,
+    notes,
+    click,
+    code: join(dataDir, 'code'),
+  };
 }

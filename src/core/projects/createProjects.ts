@@ -1,4 +1,5 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
+import type { RepoView } from '../../shared/records/repo.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -10,6 +11,7 @@ import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { ForkDestinations } from './forkDestinations.ts';
 import { ProjectChanges } from './projectChanges.ts';
 import { ProjectContributions } from './projectContributions.ts';
 import { repoLocation } from './repoLocation.ts';
@@ -67,17 +69,22 @@ export function createProjects(ground: ProjectsGround, later: () => ProjectsAwai
     raiseCard: (card) => cards.hostCards.raiseHostCard(card),
     tell: (wake) => inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, 'agent'),
   });
+  const forgeFor = (repo: RepoView) => {
+    const location = repoLocation(repo);
+    return location && forges.forgeAt(location);
+  };
+  const forkDestinations = new ForkDestinations({
+    ...{ repos, tasks, forgeFor, emit, signal, worktreesDir: paths.worktreesDir },
+    beforeDelivery: (...move) => later().beforeDelivery(...move),
+  });
   const projectContributions = new ProjectContributions({
     repos,
-    forgeFor: (repo) => {
-      const location = repoLocation(repo);
-      return location && forges.forgeAt(location);
-    },
+    forgeFor,
     worktreesDir: paths.worktreesDir,
     emit,
     openCards: () => cards.snapshot(),
     raiseCard: (card) => cards.hostCards.raiseHostCard(card),
     withdrawCard: (cardId, reason) => cards.hostCards.withdrawHostCard(cardId, reason),
   });
-  return { repoRegistry, projectChanges, projectContributions };
+  return { repoRegistry, projectChanges, projectContributions, forkDestinations };
 }

@@ -7,6 +7,7 @@ import { contributingHome } from '../../../test/standins/contributingHome.ts';
 import { GitHub } from '../../../test/standins/github/github.ts';
 import { commit, git, repositoriesFolder } from '../../../test/standins/gitRepos.ts';
 import { git as runGit } from '../git/gitProcess.ts';
+import { repoLocation } from './repoLocation.ts';
 
 const folder = repositoriesFolder();
 const PROJECT = 'https://github.com/acme/Web.git';
@@ -125,4 +126,51 @@ test('the captain’s own fork is known as the host spells it', async (t) => {
   await home.registry.configure(repo.id, { origin: FORK });
   assert.deepEqual(home.registry.mustGet(repo.id).contribution, contribution);
   assert.deepEqual([home.cards.size, made()], [0, 0]);
+});
+
+test('work on the captain’s own fork goes where they chose, once no task is under way', async (t) => {
+  const { github, home, made, again } = await world(t);
+  const [web] = github.all;
+  github.make('ada/Web', {}, web);
+  const { repo } = await home.registry.setup({ kind: 'clone', origin: FORK, name: 'mine' });
+  await home.contributions.discover(repo.id);
+  const { tasks } = home;
+  const worktreeDir = join(folder, 'copy-of-fork');
+  const branch = 'zw/task-a';
+  git(repo.path, 'worktree', 'add', '-q', '-b', branch, worktreeDir);
+  tasks.create({ id: 'a', title: 'Better page', prompt: '', repoId: repo.id });
+  tasks.starts.claimForDispatch('a');
+  const copy = { repoDir: repo.path, worktreeDir, branch };
+  tasks.starts.dispatch('a', { ...copy, accountId: null, assignee: 'crewmate 1' });
+  const stands = ({ registry }: typeof home) => {
+    const { origin, contribution } = registry.mustGet(repo.id);
+    const urls = ['fetch', 'push'].map((way) =>
+      git(repo.path, 'remote', 'get-url', ...(way === 'push' ? ['--push'] : []), 'origin'),
+    );
+    return [origin, ...urls, contribution?.destination, contribution?.next?.fullName];
+  };
+  const inFork = [FORK, FORK, FORK, null];
+
+  await home.destinations.choose(repo.id, 'upstream');
+  assert.deepEqual(stands(home), [...inFork, 'acme/Web']);
+  await home.destinations.choose(repo.id, 'fork');
+  assert.deepEqual(stands(home), [...inFork, undefined]);
+  await home.destinations.choose(repo.id, 'upstream');
+  tasks.close('a', { status: 'done', reason: 'merged', actor: 'host' });
+  assert.deepEqual(stands(home), [...inFork, 'acme/Web'], 'its working copy is still there');
+
+  const next = again();
+  git(repo.path, 'worktree', 'remove', worktreeDir);
+  next.tasks.placement.markWorkspaceRemoved('a');
+  await t.waitFor(() => assert.match(next.notes().at(-1) ?? '', /original project now, acme\/Web/), {
+    timeout: 20_000,
+  });
+  assert.deepEqual(stands(next), [PROJECT, PROJECT, FORK, 'upstream', undefined]);
+  const { source, owner } = repoLocation(next.registry.mustGet(repo.id)) ?? {};
+  assert.deepEqual([owner, source?.fullName], ['acme', 'ada/Web']);
+  await next.contributions.discover(repo.id);
+  assert.deepEqual([next.cards.size, made()], [0, 0]);
+
+  await next.destinations.choose(repo.id, 'fork');
+  assert.deepEqual(stands(next), [...inFork, undefined]);
 });

@@ -1,9 +1,7 @@
 import type { Card } from '../../shared/cards/card.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { forkAddress } from '../../shared/forge/contributions.ts';
-import { hostOfAddress } from '../../shared/forge/forgeOf.ts';
 import {
-  projectsForkElsewhere,
   projectsForkFound,
   projectsForkMade,
   projectsForkNotRepeated,
@@ -21,6 +19,7 @@ import { clearManagedOriginPush, setManagedOriginPush } from '../git/managedPush
 import { settingsOf, valuesOf } from '../git/repoConfig.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import { FORK_CARD, forkActions, forkCard, forkCardId, offerOf, stampOf } from './forkCard.ts';
+import { refuseElsewhere } from './forkDestinations.ts';
 import { keepTaskRemotes } from './originMove.ts';
 
 export interface ProjectContributionsOptions {
@@ -56,9 +55,7 @@ export class ProjectContributions {
     const repo = repos.get(repoId);
     // The address changed while the host answered: that change had its own look.
     if (!repo || repo.origin !== before.origin) return;
-    if (parent && hostOf(parent) !== hostOf(project)) {
-      throw new Error(projectsForkElsewhere({ project: project.fullName, parent: parent.origin }));
-    }
+    if (parent) refuseElsewhere(project, parent);
     const known = repo.contribution;
     if (known?.fork && known.project.id === project.id) return;
     if (canPush) {
@@ -200,8 +197,4 @@ interface Agreed {
 
 function routeOf(project: ContributionProject, fork: ContributionProject | null): ContributionRoute {
   return { project, fork, destination: null, creationAttempted: false };
-}
-
-function hostOf({ origin }: ContributionProject): string | undefined {
-  return hostOfAddress(origin);
 }

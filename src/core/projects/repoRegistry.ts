@@ -160,7 +160,7 @@ export class RepoRegistry {
     for (const place of places) await clearCutOffClones(place);
   }
 
-  async configure(id: string, patch: RepoPatch): Promise<RepoView> {
+  async configure(id: string, patch: Omit<RepoPatch, 'contributeTo'>): Promise<RepoView> {
     const { repos, tasks, now, emit } = this.#options;
     const { name: typed, origin, requireChecks, ...choices } = patch;
     const before = this.changeable(id);

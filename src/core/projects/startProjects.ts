@@ -5,6 +5,7 @@ import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import { liftSignInGates } from '../tasks/signInGate.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { FORK_CARD } from './forkCard.ts';
+import type { ForkDestinations } from './forkDestinations.ts';
 import { MOVE_CARD } from './moveCard.ts';
 import type { ProjectChanges } from './projectChanges.ts';
 import type { ProjectContributions } from './projectContributions.ts';
@@ -14,6 +15,7 @@ export interface StartedProjects {
   readonly repoRegistry: RepoRegistry;
   readonly projectChanges: ProjectChanges;
   readonly projectContributions: ProjectContributions;
+  readonly forkDestinations: Pick<ForkDestinations, 'watch'>;
   readonly cardActions: Pick<CardActions, 'serves'>;
   readonly tasks: TaskService;
   readonly forgeSignIns: ForgeSignIns;
@@ -24,6 +26,7 @@ export function startProjects(started: StartedProjects): void {
   const { repoRegistry, projectChanges, projectContributions, cardActions } = started;
   cardActions.serves(MOVE_CARD, (card) => projectChanges.cardAgain(card));
   cardActions.serves(FORK_CARD, (card) => projectContributions.cardAgain(card));
+  started.forkDestinations.watch();
   repoRegistry.followAddresses((repoId) => void projectContributions.follow(repoId));
   repoRegistry.clearCutOffClones().catch((error: unknown) => {
     console.error('[projects] What is left of a clone could not be deleted:', error);

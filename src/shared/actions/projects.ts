@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { contributeTo } from '../forge/contributions.ts';
 import { batchAnswerSchema } from '../records/batch.ts';
 import { projectTagChangeSchema } from '../records/projectTags.ts';
 import {
@@ -44,7 +45,7 @@ export const projectActions = {
   'project-settings': actionLine({
     ...repos,
     tier: 'asked',
-    line: "Changes a repository's settings: its name, address and scope, where changes go, whether they merge on their own, how carefully tasks work, what each may cost before it asks, whether pull request checks are required, and what contributions say of the AI's part in them.",
+    line: "Changes a repository's settings: its name, address and scope, where changes go, whether they merge on their own, how carefully tasks work, what each may cost before it asks, whether pull request checks are required, what contributions say of the AI's part in them, and whether work on the captain's own fork goes into it or to the project that it was made from.",
     change: 'amx:repos:configure',
     value: repoPatchSchema.omit({ batchGap: true }).extend({ repo }),
     toRequest: ({ repo: named, ...patch }, current) => [registered(named, current).id, patch],
@@ -179,6 +180,7 @@ function reading(repo: RepoView) {
     costLimit,
     requireChecks: noChecks === undefined,
     ...(repo.contribution?.destination && { disclosure: contributorDisclosure(repo) ?? '' }),
+    ...(repo.contribution?.fork && { contributeTo: contributeTo(repo) }),
   };
 }
 
@@ -213,6 +215,11 @@ function changes(patch: RepoPatch, now: RepoView, was: RepoView | undefined): re
       ? []
       : [`pull request checks ${checked ? 'required' : 'not required'}`]),
     ...(now.disclosure === was?.disclosure ? [] : [disclosureWords(now)]),
+    ...(patch.contributeTo === undefined || (was && contributeTo(was) === patch.contributeTo)
+      ? []
+      : [
+          `work goes to ${patch.contributeTo === 'fork' ? 'the fork' : 'the original project'}${now.contribution?.next ? ' once the tasks under way are done' : ''}`,
+        ]),
   ];
 }
 

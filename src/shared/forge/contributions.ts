@@ -1,9 +1,16 @@
-import type { ContributionProject } from '../records/repo.ts';
+import type { ContributionProject, RepoView } from '../records/repo.ts';
 import { forgeOf } from './forgeOf.ts';
 
 /** Whether an address is that of the project. Hosts take owners and names in any case for the same. */
 export function contributionOriginMatches(project: ContributionProject, address: string | null): boolean {
   return address !== null && placeKey(project.origin) === placeKey(address);
+}
+
+/** Where finished work on a fork goes as the captain chose it, also while that waits for tasks. */
+export function contributeTo({ contribution }: Pick<RepoView, 'contribution'>): 'fork' | 'upstream' {
+  const { next, fork, destination } = contribution ?? {};
+  if (next) return next.id === fork?.id ? 'fork' : 'upstream';
+  return destination ?? 'fork';
 }
 
 /** How git speaks with an address. */

@@ -27,6 +27,8 @@ export const contributionRouteSchema = z.object({
   fork: contributionProjectSchema.nullable(),
   /** Where finished work goes; null while none is chosen, as for a project that is a fork itself. */
   destination: z.literal('upstream').nullable(),
+  /** The project that takes finished work once the tasks under way are done: the fork, or the one it was made from. */
+  next: contributionProjectSchema.optional(),
   /** A request for a fork has left, and nobody knows what came of it: none is sent again. */
   creationAttempted: z.boolean(),
 });
@@ -114,6 +116,8 @@ export const repoPatchSchema = repoPolicyPatchSchema.extend({
   batchGap: z.int().min(0).nullable().optional(),
   /** What contributions say of the AI's part in them: null for the usual words, empty for none. */
   disclosure: z.string().max(1_000).nullable().optional(),
+  /** Where finished work on the captain's own fork goes. It waits for the tasks under way. */
+  contributeTo: z.enum(['fork', 'upstream']).optional(),
 });
 export type RepoPatch = z.infer<typeof repoPatchSchema>;
 

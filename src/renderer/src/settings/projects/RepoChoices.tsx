@@ -28,6 +28,7 @@ import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { BatchRows, batchLine, useBatches } from './BatchRows.tsx';
 import { CostLimitRow } from './CostLimitRow.tsx';
 import { DisclosureRows } from './DisclosureRows.tsx';
+import { ForkRow } from './ForkRow.tsx';
 
 const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 
@@ -108,6 +109,7 @@ export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
           onChange={(on) => choose({ requireChecks: on })}
         />
       )}
+      {repo.contribution?.fork && !isLocal && <ForkRow repo={repo} />}
       {repo.contribution?.destination && !isLocal && <DisclosureRows repo={repo} choose={choose} />}
     </SettingGroup>
   );
