@@ -84,6 +84,12 @@ export function hasNoChecks(reading: CheckReading | undefined, headSha: string):
   return items.length === 0 && complete && !absenceDeclared;
 }
 
+/** What a person has to start before a version's checks can end; nothing as long as others of them still run. */
+export function unstartedChecks(reading: CheckReading | undefined, headSha: string): readonly string[] {
+  const open = reading?.headSha === headSha ? reading.items.filter(isOpenCheck) : [];
+  return open.every(({ manual }) => manual) ? open.map(({ name }) => name) : [];
+}
+
 /** The change whose checks are read in place of the task's own. */
 export const checkTargetSchema = z.looseObject({
   prNumber: z.number().optional(),

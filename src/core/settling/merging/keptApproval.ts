@@ -4,7 +4,7 @@ import type { Card } from '../../../shared/cards/card.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
 import { forgeOf } from '../../../shared/forge/forgeOf.ts';
 import { mergeApprovalEnded } from '../../../shared/i18n/messages.ts';
-import { isRedCheck } from '../../../shared/records/changeChecks.ts';
+import { isRedCheck, unstartedChecks } from '../../../shared/records/changeChecks.ts';
 import {
   type ApprovalTarget,
   approvalsOf,
@@ -17,6 +17,7 @@ import {
   standingAuthorization,
 } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import { manualHoldWords } from '../../wakes/checks.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
 import { returnCard } from '../cards/returnedCards.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
@@ -364,11 +365,11 @@ export class KeptApproval implements Approvals {
 
 /** What a crewmate does in place of another merge card at a version that is approved. */
 function coveredNextStep(
-  { guidance }: MergeAuthorization,
+  approval: MergeAuthorization,
   task: TaskRecord | undefined,
   afterBatch: string | undefined,
 ): string {
-  const { latest = 0, declared = 0 } = guidance ?? {};
+  const { latest = 0, declared = 0 } = approval.guidance ?? {};
   if (latest > declared) {
     return `Their guidance through mark ${latest} holds the merge: declare its impact with check_change captainGuidance instead.`;
   }
@@ -376,6 +377,8 @@ function coveredNextStep(
   if (task?.delivery?.ci === 'red') {
     return 'The checks at that version failed. What clears them is a repair (check_change conflictRepair), a rerun (check_change rerun), or a Merge anyway case that you report.';
   }
+  const unstarted = unstartedChecks(task?.delivery?.checks, candidateHead(approval));
+  if (unstarted.length > 0) return `Put up no merge card. ${manualHoldWords(unstarted)}`;
   return 'Put up no merge card and end your turn: the app runs the merge on that approval.';
 }
 

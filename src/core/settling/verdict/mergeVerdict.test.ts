@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CheckReading } from '../../../shared/records/changeChecks.ts';
 import type { MergeAuthorization } from '../../../shared/records/mergeApproval.ts';
+import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SettleRefusal } from '../../tasks/refusals.ts';
 import type { ChecksFacts } from './checksHold.ts';
 import { type MergeFacts, type MergeReason, mergeVerdict } from './mergeVerdict.ts';
+import { onItsWayIn } from './onItsWayIn.ts';
 
 /** A change that nothing speaks against, of a task that asks first; the captain clicked its merge. */
 const READY: MergeFacts = {
@@ -107,4 +109,18 @@ test('a merge hears every reason against it, the weightiest first', () => {
   for (const [what, facts, reasons] of CASES) {
     assert.deepEqual(mergeVerdict({ ...READY, ...facts }).map(told), reasons, what);
   }
+});
+
+test('an approved merge that waits for a job which somebody has to start is not on its way in', () => {
+  const inLine = (...items: readonly object[]) => {
+    const checks = { headSha: 'v1', items };
+    const mergeAuthorization = { status: 'standing', waiting: { on: 'checks', head: 'v1' } };
+    const task = { id: 't1', delivery: { checks, mergeAuthorization } } as unknown as TaskRecord;
+    return onItsWayIn({ exclusion: { holder: () => undefined } } as never, task).inLine;
+  };
+  const [runs, waits] = [
+    { name: 'test', state: 'pending' },
+    { name: 'deploy', state: 'neutral', manual: true },
+  ];
+  assert.deepEqual([inLine(runs), inLine(runs, waits), inLine(waits)], [true, true, false]);
 });

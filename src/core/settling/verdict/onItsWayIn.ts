@@ -1,11 +1,11 @@
-import { hasNoChecks } from '../../../shared/records/changeChecks.ts';
+import { hasNoChecks, unstartedChecks } from '../../../shared/records/changeChecks.ts';
 import { type MergeWaitReason, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 
 /**
- * What only the crewmate can end. Failed checks are theirs too, and none at all, which they have to declare, while those
- * that run end by themselves.
+ * What only the crewmate can end. Failed checks are theirs too, none at all, which they have to declare, and those that a
+ * person has to start, whom they ask. Others end by themselves.
  */
 const CREWMATES = ['conflict', 'repair', 'guidance'] as const satisfies readonly MergeWaitReason[];
 
@@ -24,7 +24,8 @@ export function onItsWayIn(
   const mode = exclusion.holder(id);
   const approval = standingAuthorization(delivery);
   const { on, head = '' } = approval?.waiting ?? {};
-  const waitsForThem = delivery?.ci === 'red' || hasNoChecks(delivery?.checks, head);
+  const isUnstarted = unstartedChecks(delivery?.checks, head).length > 0;
+  const waitsForThem = delivery?.ci === 'red' || isUnstarted || hasNoChecks(delivery?.checks, head);
   const isCrewmates = CREWMATES.some((one) => one === on) || (on === 'checks' && waitsForThem);
   // Where its host refuses the merge, somebody has to see to that.
   const isRefused = approval?.reason !== undefined && on === undefined;
