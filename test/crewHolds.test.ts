@@ -26,8 +26,8 @@ test('the captain sets a forgotten part going from its card, but not while it wa
   assert.ok(cards.has('card-next-move-two'));
   tasks.graph.unlink('later', 'two', 'blocks', 'captain');
   assert.deepEqual(await press(), {});
-  // No account is signed in here, which the start finds out.
-  await world.home.until(() => tasks.get('two')?.startNotice != null);
+  // No model stands at any level here, which the start finds out.
+  await world.home.until(() => tasks.get('two')?.hold?.kind === 'no-model');
 });
 
 test('a day of holds, waits and put-offs, with a restart: each ends once and in its time', async (t) => {

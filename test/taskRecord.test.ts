@@ -62,7 +62,7 @@ test('the captain goes from a waiting task to the one it waits on, drops that on
   assert.equal(tasks.get('t1')?.status, 'active');
   await press('Drop task', `${SHOWN} [data-record-footer=confirm]`);
   await until(`document.querySelector('${SHOWN} [data-card-title]')?.textContent !== 'Task t1'`);
-  assert.equal(tasks.get('t1')?.closedReason, 'cancelled');
+  assert.equal(tasks.get('t1')?.closedReason, 'discarded');
 
   await home.core.dispatch('amx:tasks:show', [key]);
   await shows('Dropped', '[data-record-status]');

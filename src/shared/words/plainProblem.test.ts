@@ -52,7 +52,10 @@ test('a known problem says what happened and what to do', () => {
 test('words that were made plain once stay as they are', () => {
   const source = new URL('../i18n/sources/problem/en.json', import.meta.url);
   const messages: Readonly<Record<string, string>> = JSON.parse(readFileSync(source, 'utf8'));
-  for (const words of Object.values(messages)) assert.equal(plainProblem(words), words);
+  for (const message of Object.values(messages)) {
+    const words = message.replace('{hereFirst}', 'This computer').replace('{here}', 'this computer');
+    assert.equal(plainProblem(words), words);
+  }
 });
 
 test('a model that ran away is told from an ordinary fault', () => {

@@ -411,7 +411,8 @@ test('a reply stands in the thread under its card, which opens beside it', async
 
 test('on a narrow stage a card and its thread take turns, and a reply carries what is set in a preview', async () => {
   const script = `amx.stage('speed', 3); amx.stage('wind', 'west'); setTimeout(() => amx.stage('speed', 5))`;
-  const { person, until, window } = await stage.open('window', '', SMALLEST_WINDOW);
+  const { person, until, window } = await stage.open('window');
+  await person.resize(SMALLEST_WINDOW);
   window.push('amx:shell:preferences', {
     layout: DEFAULT_LAYOUT,
     appearance: { theme: 'dark', size: 150 },
@@ -434,6 +435,7 @@ test('on a narrow stage a card and its thread take turns, and a reply carries wh
   assert.deepEqual(asked, [['reply', 'sail', { text: 'calm', settings }]]);
 
   window.push('amx:cards', [{ ...sail, awaiting: 'answer', sentBackAt: 2 }]);
+  await until(`${SHOWN}?.querySelector('[data-thread-switch=thread]')`);
   await person.read(`${SHOWN}.querySelector('[data-thread-switch=thread]').click()`);
   await until(`${shows('card-thread')} && !${shows('card-surface')}`);
   await until(`document.activeElement.dataset.threadSwitch === 'card'`);

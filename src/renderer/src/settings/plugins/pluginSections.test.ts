@@ -17,7 +17,7 @@ test("a plugin's section stands under a tab of its own, and shows what the plugi
   const { window, person, until } = await stage.open('panel-gallery', '?section=activity');
   window.push('amx:keyboard:command', { command: 'settings.open' });
   const tab = `document.querySelector('[data-settings-tab="activity"]')`;
-  await until(`${tab}?.previousElementSibling.dataset.settingsTab === 'usage'`);
+  await until(`${tab}?.previousElementSibling.dataset.settingsTab === 'devices'`);
   const before = reads;
   await person.read(`(window.asking = new Set(), addEventListener('message', ({ source, data }) => {
     if (data.type === 'request') asking.add(source);
