@@ -47,6 +47,6 @@ test('a reference comes from the label, and none comes twice', () => {
 });
 
 test('a command reads as a shell would take it', () => {
-  const argv = ['/usr/bin/tool', '', "it's", '/work/a/b.txt', '/work/ab', '--x=1'];
-  assert.equal(commandLine(argv, '/work/a'), String.raw`/usr/bin/tool '' 'it'\''s' b.txt /work/ab --x=1`);
+  const argv = ['/usr/bin/tool', '', "it's", '/code/a/b.txt', '/code/ab', '--x=1'];
+  assert.equal(commandLine(argv, '/code/a'), String.raw`/usr/bin/tool '' 'it'\''s' b.txt /code/ab --x=1`);
 });

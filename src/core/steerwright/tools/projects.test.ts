@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { type ProjectToolOwners, projectTools } from './projects.ts';
 import type { SteerwrightCall } from './steerwrightTool.ts';
 
-const SHOP = { id: 'r1', name: 'shop', path: '/work/my-shop', origin: 'git@github.com:acme/web.git' };
+const SHOP = { id: 'r1', name: 'shop', path: '/code/my-shop', origin: 'git@github.com:acme/web.git' };
 
 /** Finds a name where the captain is signed in to GitHub, which has one project, and to a plain Git server. */
 async function locate(name: string): Promise<string> {
