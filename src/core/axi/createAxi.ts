@@ -12,7 +12,7 @@ export interface AxiGround {
 }
 
 /** What an area serves to a task's commands, by the family of their ops; nothing that this task doesn't get. */
-export type CommandPart = (taskId: string) => Readonly<Record<string, ServesOps>>;
+export type CommandPart = (taskId: string) => Readonly<Record<string, ServesOps<object>>>;
 
 const COMMANDS = fileURLToPath(new URL('../../../resources/axi-bin', import.meta.url));
 const NO_SHELL: TaskShell = { env: {}, path: [] };

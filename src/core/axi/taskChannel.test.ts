@@ -10,6 +10,8 @@ import { SecretStore } from '../../../test/standins/secretStore.ts';
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { askChannel } from '../../axi/channelClient.ts';
 import { nodeChild } from '../../main/host/nodeChild.ts';
+import type { ChannelAnswer } from '../../shared/axi/channel.ts';
+import { OutlastingCommands } from './outlastingCommands.ts';
 import { AxiChannel, type ServesOps } from './taskChannel.ts';
 
 const spawner = nodeChild(new URL('./child/listener.ts', import.meta.url), { env: {} });
@@ -73,6 +75,35 @@ test('a command that its shell gives up calls its work off', async (t) => {
   const signal = await called.promise;
   child.kill('SIGKILL');
   await new Promise((resolve) => signal.addEventListener('abort', resolve));
+});
+
+test('what outlasts its shell goes on once, and its answer comes with the next command of its task', async (t) => {
+  const { channel } = openChannel(t);
+  const done = Promise.withResolvers<ChannelAnswer>();
+  const ran: string[] = [];
+  const commands = new OutlastingCommands({
+    serve: ({ command }) => {
+      ran.push(command);
+      return command === 'click' ? done.promise : command === 'stuck' ? new Promise<never>(() => {}) : here;
+    },
+    limitMs: 50,
+    tooLong: (command) => `${command} took too long`,
+  });
+  const here = Promise.resolve({ text: 'here' });
+  const { env } = await channel.grant('T1', { page: commands.serves });
+  const other = await channel.grant('T2', { page: commands.serves });
+  const shell = { AMBROVEX_SHELL_STARTED_MS: String(Date.now() - 2_500), AMBROVEX_SHELL_CAP_MS: '3000' };
+  const ask = (word: string, more = {}) => askChannel(word, 'page.do', {}, { ...env, ...more });
+  assert.deepEqual(await ask('click', shell), { kind: 'running', command: 'click' });
+  assert.deepEqual(await ask('look'), { kind: 'busy', command: 'click' });
+  assert.equal((await askChannel('look', 'page.do', {}, other.env)).kind, 'answer');
+  done.resolve({ text: 'clicked' });
+  await done.promise;
+  assert.deepEqual(await ask('look'), { kind: 'earlier', command: 'click', answer: { text: 'clicked' } });
+  assert.deepEqual(await ask('look'), { kind: 'answer', answer: { text: 'here' } });
+  assert.deepEqual(await ask('stuck'), { kind: 'failed', text: 'stuck took too long', code: 'FAILED' });
+  assert.equal((await ask('look')).kind, 'answer');
+  assert.deepEqual(ran, ['click', 'look', 'look', 'stuck', 'look']);
 });
 
 test("a task's shell runs the secrets command with nothing but a search path", async (t) => {

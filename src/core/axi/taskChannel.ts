@@ -24,10 +24,14 @@ export interface ChannelCall extends Omit<ChannelRequest, 'key'> {
   readonly task: string;
   /** Aborts once nobody waits for the answer any more. */
   readonly signal: AbortSignal;
+  /** How many milliseconds the answer may take before its shell stops listening; nothing where that listens on. */
+  readonly timeLeft: number | undefined;
 }
 
 /** Serves the ops that begin with a family's name and a dot. */
-export type ServesOps = (call: ChannelCall) => Promise<ChannelAnswer | ChannelReply>;
+export type ServesOps<Answer extends object = ChannelAnswer> = (
+  call: ChannelCall,
+) => Promise<Answer | ChannelReply<Answer>>;
 
 export interface AxiChannelOptions {
   /** Starts the process that takes the commands' connections. */
@@ -49,7 +53,7 @@ interface Listener {
 
 interface Grant {
   readonly task: string;
-  readonly serves: Readonly<Record<string, ServesOps>>;
+  readonly serves: Readonly<Record<string, ServesOps<object>>>;
 }
 
 const messageSchema = z.union([
@@ -157,7 +161,7 @@ export class AxiChannel {
     }
   }
 
-  async #answer(text: string, signal: AbortSignal): Promise<ChannelReply> {
+  async #answer(text: string, signal: AbortSignal): Promise<ChannelReply<object>> {
     const { data } = channelRequestSchema.safeParse(jsonOf(text));
     const grant = data && this.#grants.get(data.key);
     if (!grant)
@@ -170,22 +174,26 @@ export class AxiChannel {
     const serves = Object.hasOwn(grant.serves, family) ? grant.serves[family] : undefined;
     if (!serves) return failed('This task was not given that command.', 'REFUSED');
     try {
-      const answer = await serves({ ...request, task: grant.task, signal });
-      return 'kind' in answer ? answer : { kind: 'answer', answer };
+      const timeLeft = this.#timeLeft(request);
+      const answer = await serves({ ...request, task: grant.task, signal, timeLeft });
+      return isReply(answer) ? answer : { kind: 'answer', answer };
     } catch (error) {
       return failed(error instanceof Error ? error.message : String(error), 'FAILED');
     }
   }
 
-  /** How long a request may take before its shell stops listening; nothing where it listens on. */
-  timeLeft({ startedAt, capMs }: Pick<ChannelRequest, 'startedAt' | 'capMs'>): number | undefined {
+  #timeLeft({ startedAt, capMs }: Pick<ChannelRequest, 'startedAt' | 'capMs'>): number | undefined {
     if (startedAt === undefined || capMs === undefined) return;
     const { now = Date.now } = this.#options;
     return Math.max(0, startedAt + capMs - ANSWERS_BEFORE_MS - now());
   }
 }
 
-function failed(text: string, code: string): ChannelReply {
+function isReply(answer: object): answer is ChannelReply<object> {
+  return 'kind' in answer;
+}
+
+function failed(text: string, code: string): ChannelReply<never> {
   return { kind: 'failed', text, code };
 }
 

@@ -101,7 +101,7 @@ test('an ask is withdrawn by its name, also where a use had the same one', async
   const serve = secretOps(command, secretsCatalog);
   const { signal } = new AbortController();
   const call = { op: 'secrets.cancel', command: 'secrets', task: 'T1', input: { id: 'a' } };
-  await serve({ ...call, signal, cwd: home.folder });
+  await serve({ ...call, signal, cwd: home.folder, timeLeft: undefined });
   assert.equal(cards.snapshot().length, 0);
 });
 
