@@ -18,6 +18,7 @@ import { shellPushes, shellRequests } from './channels/shell.ts';
 import { signInPushes, signInRequests } from './channels/signIns.ts';
 import { talkRequests } from './channels/talk.ts';
 import { taskPushes, taskRequests } from './channels/tasks.ts';
+import { workRequests } from './link/workRequests.ts';
 
 export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
 
@@ -40,6 +41,7 @@ export const invokeContract = {
   ...signInRequests,
   ...talkRequests,
   ...taskRequests,
+  ...workRequests,
 } as const satisfies Readonly<Record<`amx:${string}`, ChannelDeclaration>>;
 
 /** Every push channel. Each theme module adds one line here. */
@@ -97,7 +99,6 @@ export const CORE_PUSH_CHANNELS = PUSH_CHANNELS.filter(
 export const VIEW_INVOKE_CHANNELS = CORE_INVOKE_CHANNELS.filter(
   (channel) => declarationOf(channel).reach === 'views',
 );
-// Waits for crewmates on other computers.
 export const WORK_INVOKE_CHANNELS = CORE_INVOKE_CHANNELS.filter(isWorkInvokeChannel);
 
 /** What a home lists as its capabilities in its healthcheck. */

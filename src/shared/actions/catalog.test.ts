@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { z } from 'zod';
-import { CORE_INVOKE_CHANNELS, declarationOf, INVOKE_CHANNELS, type InvokeChannel } from '../ipc.ts';
+import {
+  CORE_INVOKE_CHANNELS,
+  declarationOf,
+  INVOKE_CHANNELS,
+  type InvokeChannel,
+  isWorkInvokeChannel,
+} from '../ipc.ts';
 import type { ActionLine } from './actionLine.ts';
 import { actionRefusal } from './actionRefusal.ts';
 import { ACTION_NAMES, ACTIONS } from './catalog.ts';
@@ -15,7 +21,7 @@ const changing = (channels: readonly InvokeChannel[]) =>
 
 test('every request that changes something has a line or a ground for having none', () => {
   const host = changing(INVOKE_CHANNELS.filter((channel) => declarationOf(channel).surface === 'host'));
-  const core = changing(CORE_INVOKE_CHANNELS);
+  const core = changing(CORE_INVOKE_CHANNELS).filter((channel) => !isWorkInvokeChannel(channel));
   const coveredOn = (surface: readonly string[]) => covered.filter((channel) => surface.includes(channel));
   assert.deepEqual(unaccountedChanges(core, coveredOn(core), ACTION_EXCEPTIONS), []);
   assert.deepEqual(unaccountedChanges(host, coveredOn(host), HOST_ACTION_EXCEPTIONS), []);

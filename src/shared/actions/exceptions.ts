@@ -1,8 +1,15 @@
-import type { ChangingChannel, CoreInvokeChannel, HostInvokeChannel, InvokeChannel } from '../ipc.ts';
+import type {
+  ChangingChannel,
+  CoreInvokeChannel,
+  HostInvokeChannel,
+  InvokeChannel,
+  WorkInvokeChannel,
+} from '../ipc.ts';
 import type { CoveredChannel } from './catalog.ts';
 import type { Excuse } from './inventory.ts';
 
-type Uncovered = Exclude<ChangingChannel, CoveredChannel>;
+/** What computers that run work ask is the crew's own, and nobody's to ask for in words. */
+type Uncovered = Exclude<ChangingChannel, CoveredChannel | WorkInvokeChannel>;
 
 /**
  * Requests to the core that change something and are no line of the catalog. One that has neither does not compile, nor

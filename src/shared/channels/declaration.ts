@@ -3,8 +3,8 @@ import type { z } from 'zod';
 /** Where a channel is answered: by the core wherever it runs, or by the program that shows the window. */
 export type Surface = 'core' | 'host';
 
-/** Who may ask a request: only the computer where the core lives, or a paired view as well. */
-export type Reach = 'home' | 'views';
+/** Who may ask a request: only the computer where the core lives, a paired view as well, or only computers that run work. */
+export type Reach = 'home' | 'views' | 'work';
 
 /** Whether answering may change anything. */
 export type Effect = 'read' | 'change';
@@ -36,6 +36,9 @@ export const viewsChange = { surface: 'core', reach: 'views', effect: 'change' }
 /** Asked of the core only on the computer where it lives. */
 export const homeRead = { surface: 'core', reach: 'home', effect: 'read' } as const satisfies Access;
 export const homeChange = { surface: 'core', reach: 'home', effect: 'change' } as const satisfies Access;
+/** Asked of the core by computers that run its work, and by nobody else. */
+export const workRead = { surface: 'core', reach: 'work', effect: 'read' } as const satisfies Access;
+export const workChange = { surface: 'core', reach: 'work', effect: 'change' } as const satisfies Access;
 /** Answered by the window's own program. */
 export const hostRead = { surface: 'host', reach: 'home', effect: 'read' } as const satisfies Access;
 export const hostChange = { surface: 'host', reach: 'home', effect: 'change' } as const satisfies Access;

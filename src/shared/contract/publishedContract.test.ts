@@ -14,7 +14,7 @@ const compile = (shape: JsonSchema) => validator.compile(shape);
 const TEXTS = ['x', 'image/png', 'xai/grok', '#aabbcc'];
 
 test('every published shape stands on its own in a standard validator', () => {
-  for (const { request, response } of Object.values(contract.requests)) {
+  for (const { request, response } of Object.values({ ...contract.requests, ...contract.orders })) {
     compile(request);
     compile(response);
   }

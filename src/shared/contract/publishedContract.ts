@@ -7,6 +7,7 @@ import {
   declarationOfPush,
   HOME_CAPABILITIES,
 } from '../ipc.ts';
+import { workOrders } from '../link/workOrders.ts';
 import { CONTRACT_CHANGES } from './contractChanges.ts';
 import { PROTOCOL_VERSION, VIEW_FLOOR } from './version.ts';
 
@@ -27,6 +28,8 @@ export interface PublishedContract {
   readonly capabilities: readonly string[];
   readonly requests: Readonly<Record<string, PublishedRequest>>;
   readonly pushes: Readonly<Record<string, JsonSchema>>;
+  /** What a home orders of a computer that runs its work. */
+  readonly orders: Readonly<Record<string, Omit<PublishedRequest, 'reach'>>>;
 }
 
 /**
@@ -43,12 +46,8 @@ export function publishedContract(): PublishedContract {
     capabilities: HOME_CAPABILITIES,
     requests: Object.fromEntries(
       CORE_INVOKE_CHANNELS.map((channel) => {
-        const { effect, reach, request, response } = declarationOf(channel);
-        const shapes = {
-          request: publishedShape(`${channel} request`, request, 'input'),
-          response: publishedShape(`${channel} response`, response, 'output'),
-        };
-        return [channel, { effect, reach, ...shapes }];
+        const { effect, reach, ...shapes } = declarationOf(channel);
+        return [channel, { effect, reach, ...bothShapes(channel, shapes) }];
       }),
     ),
     pushes: Object.fromEntries(
@@ -57,6 +56,22 @@ export function publishedContract(): PublishedContract {
         publishedShape(`${channel} push`, declarationOfPush(channel).payload, 'output'),
       ]),
     ),
+    orders: Object.fromEntries(
+      Object.entries(workOrders).map(([channel, { effect, ...shapes }]) => [
+        channel,
+        { effect, ...bothShapes(channel, shapes) },
+      ]),
+    ),
+  };
+}
+
+function bothShapes(
+  channel: string,
+  { request, response }: { readonly request: z.ZodType; readonly response: z.ZodType },
+): Pick<PublishedRequest, 'request' | 'response'> {
+  return {
+    request: publishedShape(`${channel} request`, request, 'input'),
+    response: publishedShape(`${channel} response`, response, 'output'),
   };
 }
 

@@ -1,5 +1,3 @@
-// Waits for crewmates on other computers.
-
 import { z } from 'zod';
 
 /** The only task ids that a computer takes which runs work: each names a folder there. */
@@ -11,9 +9,24 @@ export const workCallIdSchema = z.string().min(1).max(128);
 /** A commit, in either length. */
 export const commitSchema = z.string().regex(/^[0-9a-f]{40}(?:[0-9a-f]{24})?$/);
 
-/** The commit of another task on the same computer that a working copy starts at. */
+/** The largest piece in which a file or a bundle crosses. */
+// Waits for crewmates on other computers.
+export const PLACED_COPY_CHUNK_BYTES = 1024 * 1024;
+
+/** How much of a copied file's end its digest covers. */
+// Waits for crewmates on other computers.
+export const COPIED_END_BYTES = 4096;
+
+/** A file below a folder that both sides know: plain segments joined by "/", so that none leads out of it. */
+export const placedFileNameSchema = z
+  .string()
+  .max(1024)
+  .regex(/^(?!\.{1,2}(?:\/|$))[^/\\]+(?:\/(?!\.{1,2}(?:\/|$))[^/\\]+)*$/);
+
+/** The exact commit that a working copy starts at, or moves on to. */
 export const workingCopyBaseSchema = z.strictObject({
-  task: placedTaskIdSchema,
+  /** The task whose commit it is, where that works on the same computer. Any other commit is brought there first. */
+  task: placedTaskIdSchema.optional(),
   headSha: commitSchema,
   /** The last one that this copy was given: no other commits are ever replaced. */
   previousHead: commitSchema.optional(),
@@ -34,6 +47,7 @@ export type OrderTable = Readonly<
 >;
 
 /** Where a computer keeps what belongs to one task of another home. */
+// Waits for crewmates on other computers.
 export function placedTaskFolders(tasks: string, task: string, worktrees?: string) {
   if (!placedTaskIdSchema.safeParse(task).success) throw new Error(`No task is named ${task}.`);
   const root = `${tasks}/${task}`;

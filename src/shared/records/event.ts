@@ -30,11 +30,8 @@ const actor = {
 };
 const device = { deviceId: z.string(), name: z.string(), kind: z.enum(['view', 'work', 'mac']) };
 
-/**
- * Everything a window, a paired device or a panel hears about as it happens. Both agent runtimes and every
- * service of the core speak it. Records are open: a reader ignores fields and kinds it does not know.
- */
-export const zwEventSchema = z.discriminatedUnion('type', [
+/** What a turn of an agent's tells as it runs. */
+export const turnEventSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('assistant_delta'), taskId, text: z.string() }),
   z.object({ type: z.literal('thinking_delta'), taskId, text: z.string() }),
   z.object({ type: z.literal('tool_start'), ...call }),
@@ -48,6 +45,14 @@ export const zwEventSchema = z.discriminatedUnion('type', [
     contextOverflow: z.literal(true).optional(),
     outputCapped: z.literal(true).optional(),
   }),
+]);
+
+/**
+ * Everything a window, a paired device or a panel hears about as it happens. Both agent runtimes and every
+ * service of the core speak it. Records are open: a reader ignores fields and kinds it does not know.
+ */
+export const zwEventSchema = z.discriminatedUnion('type', [
+  ...turnEventSchema.options,
   /** The fields of the task's board row travel beside the ones named here. */
   z.looseObject({
     type: z.literal('task_changed'),

@@ -1,5 +1,3 @@
-// Waits for a crewmate on another computer, which is sent this.
-
 import { z } from 'zod';
 import { crewSpeedSchema, reasoningLevelSchema } from './crewChoices.ts';
 import { servedModelSchema } from './steerwrightSeat.ts';
