@@ -154,6 +154,15 @@ export interface OthersProcess {
   readonly confinedTo?: readonly string[];
 }
 
+/** A thread that watches the one that the core runs on. */
+export interface HostWatchdog {
+  post(message: unknown): void;
+  onMessage(listener: (message: unknown) => void): void;
+}
+
+/** That a window of the app is in front, that one is open, or that there is none to see. */
+export type WindowState = 'front' | 'open' | 'hidden';
+
 export interface VoiceDownloadProgress {
   readonly received: number;
   readonly total?: number;
@@ -203,6 +212,9 @@ export interface HostCapabilities {
   readonly programRunner?: (env: OthersProcess['env']) => HostChildSpawner;
   /** How long a crewmate's shell command is waited on before it goes on as a background job; the core's own cap if absent. */
   readonly commandCapMs?: number;
+  /** Only in builds that record when they stop answering. */
+  readonly watchdog?: HostWatchdog | undefined;
+  readonly windowState?: () => WindowState;
   /** Plays the recordings that cards show. */
   readonly mediaProbe?: MediaProbe | undefined;
 }

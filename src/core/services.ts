@@ -24,6 +24,7 @@ import { createDevices } from './devices/createDevices.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
+import { startFreeze } from './freeze/startFreeze.ts';
 import type { HostCapabilities } from './host.ts';
 import { createCorrections } from './knowledge/corrections/createCorrections.ts';
 import { startCorrections } from './knowledge/corrections/startCorrections.ts';
@@ -117,7 +118,8 @@ export function createServices(ground: CoreGround) {
     .with(createCorrections, startCorrections)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
-    .with(createFirstRun, startFirstRun);
+    .with(createFirstRun, startFirstRun)
+    .with(() => ({}), startFreeze);
   home.start(home.services);
   return home.services;
 }

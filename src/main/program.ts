@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import type { HostApp } from '../core/host.ts';
+import type { HostApp, HostWatchdog } from '../core/host.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import {
   appDataFolder,
@@ -16,6 +16,8 @@ export interface Program {
   /** An installed build, not a run from source. */
   readonly packaged: boolean;
   readonly flavor: BuildFlavor;
+  /** Absent in builds that don't record when they stop answering, and where no app runs. */
+  readonly watchdog?: HostWatchdog | undefined;
 }
 
 /** What a start reads of the app's own manifest. */

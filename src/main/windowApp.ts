@@ -79,6 +79,10 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
         ...host,
         app: { ...host.app, ownWindow: true },
         notifications,
+        windowState: () => {
+          if (webView.windows.length === 0) return 'hidden';
+          return webView.windows.some(({ focused }) => focused) ? 'front' : 'open';
+        },
         frameLib,
         secretRecoveryFiles: secretRecoveryFiles(webView),
       });

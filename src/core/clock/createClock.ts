@@ -1,8 +1,11 @@
 import type { HostCapabilities } from '../host.ts';
+import { PassSteps } from './passSteps.ts';
 import { Ticker } from './ticker.ts';
 import { tickPeriodFor } from './tickPeriod.ts';
 
 /** The one clock. It stands still until everything that has a pass on it is there. */
 export function createClock({ host }: { readonly host: Pick<HostCapabilities, 'app'> }) {
-  return { ticker: new Ticker({ periodMs: tickPeriodFor(host.app.packaged, process.env) }) };
+  const passSteps = new PassSteps();
+  const periodMs = tickPeriodFor(host.app.packaged, process.env);
+  return { passSteps, ticker: new Ticker({ periodMs, steps: passSteps }) };
 }

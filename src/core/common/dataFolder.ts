@@ -57,6 +57,10 @@ export const DATA_FOLDER = {
   /** The home that this computer's window shows, with the key that lets it in. */
   joined: 'computer',
 
+  /** When the app stopped answering on this computer, and how its clock's passes went. */
+  'freezes.jsonl': 'computer',
+  'clock-passes.jsonl': 'remade',
+
   browser: 'remade',
   'task-channel': 'remade',
   'crew-git': 'remade',

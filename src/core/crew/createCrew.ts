@@ -12,6 +12,7 @@ import type { CardActions } from '../cards/cardActions.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { PutOffs } from '../cards/putOffs.ts';
+import type { PassSteps } from '../clock/passSteps.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -102,6 +103,7 @@ export interface CrewGround extends StartsGround {
   readonly panelBuilding: PanelBuilding;
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
+  readonly passSteps: Pick<PassSteps, 'run'>;
   readonly tasks: TaskService;
   readonly closedCopies: ClosedCopies;
   readonly inbox: InboxStore;
@@ -290,6 +292,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     begun: (taskId) => turns.begun(taskId),
     panelsLeft: async (taskId) => panelWork.ended(taskId),
     sweepGates: () => starting.sweepGates(now()),
+    steps: ground.passSteps,
   });
   const sessions: CrewSessions = new CrewSessions({
     runtimes: live,

@@ -7,6 +7,7 @@ import { CORRECTION_REVIEW_WORDS } from './corrections.ts';
 import { COST_WORDS } from './costs.ts';
 import { CREWMATE_WORDS } from './crewmate.ts';
 import { DEPENDENCY_WORDS } from './dependencies.ts';
+import { FREEZE_WORDS } from './freezes.ts';
 import { IDLE_WORDS } from './idle.ts';
 import { JOB_WORDS } from './jobs.ts';
 import type { KindWords } from './kindWords.ts';
@@ -36,6 +37,7 @@ const families = {
   ...COST_WORDS,
   ...CREWMATE_WORDS,
   ...DEPENDENCY_WORDS,
+  ...FREEZE_WORDS,
   ...IDLE_WORDS,
   ...JOB_WORDS,
   ...OUTAGE_WORDS,

@@ -1,3 +1,4 @@
+import { armWatchdog, isFreezeRecorderEnabled } from '../../core/freeze/armWatchdog.ts';
 import { programPartMissing } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { dataFolderOf, type Program, thisProgram } from '../program.ts';
@@ -22,7 +23,7 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
     }
     case 'run': {
       const { runHeadless } = await import('../run/runHeadless.ts');
-      return runHeadless(program, mode.words);
+      return runHeadless(watched(program), mode.words);
     }
     case 'link': {
       const { runLinkCommand } = await import('../link/linkCommand.ts');
@@ -36,9 +37,16 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       return 1;
     case 'window': {
       const { launchWindow } = await import('./launchWindow.ts');
-      return launchWindow(program);
+      return launchWindow(watched(program));
     }
   }
+}
+
+/** The watchdog is there before the app's own code, so that a stall is known however much loads until the first beat. */
+function watched(program: Program): Program {
+  return isFreezeRecorderEnabled({ ...program, env: process.env })
+    ? { ...program, watchdog: armWatchdog() }
+    : program;
 }
 
 function printed({ exitCode, stdout, stderr }: CommandAnswer): number {

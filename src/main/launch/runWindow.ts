@@ -100,7 +100,7 @@ async function runWithWindow(
   try {
     const host = async () => {
       const { linuxHost } = await import('../host/linuxHost.ts');
-      return linuxHost(hostApp(program));
+      return { ...linuxHost(hostApp(program)), watchdog: program.watchdog };
     };
     const { packaged } = program;
     const theme = lastTheme(dataFolderOf(program).dir);

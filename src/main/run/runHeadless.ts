@@ -51,7 +51,11 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   Object.assign(process.env, ownDisplay?.env);
   const surroundings = runEnvironment(process.platform, process.env, ownDisplay !== undefined);
   const frameLib = frameLibIfBuilt(PAGES_FOLDER);
-  const host = { ...linuxHost(hostApp(program)), ...(frameLib && { frameLib }) };
+  const host = {
+    ...linuxHost(hostApp(program)),
+    watchdog: program.watchdog,
+    ...(frameLib && { frameLib }),
+  };
   const exitCode = await runOn(host, ending, surroundings);
   ownDisplay?.end();
   letGo();

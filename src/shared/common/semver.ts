@@ -25,6 +25,11 @@ export function compareSemver(left: string, right: string): number | null {
   return comparePrerelease(a.prerelease, b.prerelease);
 }
 
+/** Whether a version is an early one, which those who build the app try out. */
+export function isAlphaVersion(version: string): boolean {
+  return readSemver(version)?.prerelease[0] === 'alpha';
+}
+
 function readSemver(text: string): Version | null {
   const match = SEMVER.exec(text);
   if (match === null) return null;

@@ -31,7 +31,7 @@ export interface CrewEndingHost {
   /** Whatever waited on the task may go on. */
   readonly sweepGates: () => void;
   /** Times the steps of a close, so that one that holds the others up can be named. */
-  readonly steps?: PassSteps | undefined;
+  readonly steps: Pick<PassSteps, 'run'>;
 }
 
 /**
@@ -125,6 +125,6 @@ export class CrewEnding implements TaskEnding {
   }
 
   #step<Result>(name: string, run: () => Result): Result {
-    return this.#host.steps ? this.#host.steps.run(name, run) : run();
+    return this.#host.steps.run(name, run);
   }
 }

@@ -61,6 +61,7 @@ class Settled {
       closedCopies: { remove: async () => true },
       broadcast: () => {},
       sweepGates: () => {},
+      steps: { run: (_: string, step: () => unknown) => step() },
       settling: () => ({ endApprovals: () => {}, placeOutcome: (task: TaskRecord) => notes.place(task) }),
     } as unknown as ConstructorParameters<typeof CrewEnding>[0]);
     const forge = {
