@@ -40,6 +40,12 @@ export function addressKind(address: string): AddressKind {
   return addressKind(bytes.join('.'));
 }
 
+/** No page and no service for people is there, whatever somebody allows. */
+export function neverReachable(address: string): boolean {
+  const kind = addressKind(address);
+  return kind === 'metadata' || kind === 'reserved';
+}
+
 function kindIn(
   kinds: readonly (readonly [AddressKind, BlockList])[],
   address: string,

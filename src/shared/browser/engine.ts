@@ -151,6 +151,14 @@ export interface HostBrowserEvents {
   onRefusal(refusal: { readonly kind: 'sign-in-box'; readonly url: string }): void;
 }
 
+/**
+ * The browser's connection guard answers this host itself. A browser loads it once, and from then on its sockets, which
+ * can't be asked for a sign-in, show theirs at once.
+ */
+export const GUARD_SIGN_IN_HOST = 'sign-in.task-browser.invalid';
+/** In the guard's own answers to plain http: the network error that the browser would have met without it. */
+export const GUARD_ERROR_HEADER = 'x-task-browser-error';
+
 /** The way on which all traffic of a browser leaves. */
 export interface BrowserProxy {
   readonly host: string;
