@@ -142,7 +142,7 @@ export interface HostBrowserEvents {
   onNetwork(event: HostNetworkEvent): void;
   /** What the page that it wants to open gets, or nothing to refuse it. Nothing of a refused one is ever sent. */
   onPopup(url: string): Pick<HostBrowserOpen, 'viewport' | 'kept' | 'events'> | undefined;
-  /** The page that `onPopup` let in can take commands. */
+  /** Called on the events that `onPopup` answered: their page can take commands now. */
   opened(page: HostBrowserPage): void;
   /** The engine dismissed a dialog: "confirm: Pay now?". */
   onDialog(text: string): void;

@@ -1,0 +1,135 @@
+// Waits for the home's wiring of task browsers.
+
+import type {
+  BrowserRequest,
+  HostBrowserAsk,
+  HostBrowserEvents,
+  HostFileChooser,
+} from '../../shared/browser/engine.ts';
+import type { TaskBrowserFact } from '../../shared/browser/taskBrowser.ts';
+import { dialogWords, downloadWords, openedWords, passkeyWords, refusalWords } from './browserWords.ts';
+import type { Destinations } from './destinationRules.ts';
+import { isWithCaptain, type OpenBrowser, OpenPage, siteOf } from './openBrowser.ts';
+import type { RefBook } from './refBook.ts';
+
+/** One more page that a site opens is refused. */
+const TASK_BROWSER_PAGES_MAX = 8;
+
+type OpenFact = Extract<TaskBrowserFact, { state: 'open' }>;
+
+/** What the captain's half of the task browsers decides of a browser's life. */
+export interface CaptainsHalf {
+  /** A site asks for a permission while the captain holds the page. */
+  onAsk(browser: OpenBrowser, ask: HostBrowserAsk): Promise<boolean>;
+  /** A page asks for a file while the captain takes or holds it. */
+  onFileChooser(browser: OpenBrowser, page: OpenPage, chooser: HostFileChooser): void;
+  onNavigated(browser: OpenBrowser, page: OpenPage): void;
+  /** Whether a page with the captain's sign-ins may go there by itself. */
+  mayGo(browser: OpenBrowser, url: string): boolean;
+  /** What more the task's record says of its browser. */
+  factOf(
+    browser: OpenBrowser,
+  ): Partial<Pick<OpenFact, 'keepAs' | 'rule' | 'offer' | 'saved' | 'ask' | 'told'>>;
+  /** The sites whose kept sign-ins the task was given, for the next run of the app. */
+  signInsOf(taskId: string): readonly string[];
+  /** The browser has ended, for whatever reason. */
+  onStopped(browser: OpenBrowser): void;
+}
+
+/** What the events of a page ask of the task browsers. */
+export interface PageEventsHost {
+  readonly destinations: Destinations;
+  readonly captain: () => CaptainsHalf | undefined;
+  isLive(browser: OpenBrowser): boolean;
+  newBook(taskId: string): RefBook;
+  changed(taskId: string): void;
+  /** The browser's own page went away. */
+  gone(browser: OpenBrowser, reason: string): void;
+}
+
+/** What a page logs when a request was refused, which the refusal itself says better. */
+const SAID_BY_REFUSAL = /ERR_BLOCKED_BY_CLIENT|ERR_TUNNEL_CONNECTION_FAILED/;
+
+/** What each event of a page does to its browser. One of a page that left, or of a browser that stopped, does nothing. */
+export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEventsHost): HostBrowserEvents {
+  const { notices } = browser;
+  const isLive = () => host.isLive(browser) && browser.pages.includes(entry);
+  const refuse = (site: string, kind: string) => notices.keep('refusals', refusalWords(site, kind));
+
+  const allow = (request: BrowserRequest): boolean => {
+    const decision = host.destinations.decide(request, browser);
+    if (!decision.allowed) {
+      refuse(decision.host, decision.kind);
+      return false;
+    }
+    if (entry.isKept && request.topLevel && !host.captain()?.mayGo(browser, request.url)) return false;
+    if (decision.reach !== undefined) browser.reached.add(decision.reach);
+    return true;
+  };
+
+  return {
+    allow,
+    onNavigated(url) {
+      if (!isLive()) return;
+      entry.forget(host.newBook(browser.taskId));
+      if (!entry.loading && !isWithCaptain(browser)) entry.moved = url;
+      entry.lastUrl = url;
+      host.captain()?.onNavigated(browser, entry);
+      host.changed(browser.taskId);
+    },
+    onFileChooser(chooser) {
+      if (!isLive()) return;
+      if (isWithCaptain(browser)) host.captain()?.onFileChooser(browser, entry, chooser);
+      else entry.chooser = chooser;
+    },
+    onPageError(text) {
+      if (!SAID_BY_REFUSAL.test(text)) notices.keep('errors', text);
+    },
+    onConsole: (line) => entry.log.onConsole(line),
+    onNetwork: (event) => entry.log.onNetwork(event),
+    onGone(reason) {
+      if (!isLive()) return;
+      const place = browser.pages.indexOf(entry);
+      if (place === 0) return host.gone(browser, reason);
+      leave(browser, entry);
+      notices.keep('pageNotes', `Page ${place + 1} (${siteOf(entry.url)}) stopped working and was closed.`);
+      host.changed(browser.taskId);
+    },
+    async onAsk(ask) {
+      const captain = host.captain();
+      if (isLive() && browser.control === 'captain' && captain) return captain.onAsk(browser, ask);
+      if (ask.kind === 'passkey') notices.keep('refusals', passkeyWords(siteOf(ask.url)));
+      return false;
+    },
+    onPopup(url) {
+      const isAllowed = isLive() && browser.pages.length < TASK_BROWSER_PAGES_MAX;
+      if (!isAllowed || !allow({ url, topLevel: true })) {
+        notices.keep('popups', `The page wanted to open another page at ${url}, which was refused.`);
+        return;
+      }
+      const page = new OpenPage(host.newBook(browser.taskId), entry.isKept);
+      return {
+        viewport: browser.size,
+        ...(entry.isKept && { kept: true as const }),
+        events: pageEvents(browser, page, host),
+      };
+    },
+    opened(page) {
+      if (!host.isLive(browser) || browser.pages.length >= TASK_BROWSER_PAGES_MAX) return void page.close();
+      browser.pages.push(entry.joined(page));
+      browser.selected = entry;
+      notices.keep('pageNotes', openedWords(browser.pages.length, siteOf(entry.url)));
+      host.changed(browser.taskId);
+    },
+    onDialog: (text) => notices.keep('dialogs', dialogWords(text)),
+    onDownload: (download) => notices.keep('downloads', downloadWords(download)),
+    onRefusal: ({ url }) => refuse(siteOf(url), 'sign-in-box'),
+  };
+}
+
+/** A page that a site opened leaves its browser, whose commands act on the first page again. */
+export function leave(browser: OpenBrowser, entry: OpenPage): void {
+  browser.pages.splice(browser.pages.indexOf(entry), 1);
+  if (browser.selected === entry) browser.selected = browser.pages[0] ?? entry;
+  void entry.page.close();
+}

@@ -1,0 +1,49 @@
+// Waits for the home's wiring of task browsers.
+
+export interface NamedElement {
+  /** The engine's number of the element. */
+  readonly target: number;
+  readonly role: string;
+  readonly name: string;
+}
+
+/** Names the elements of one document for the crewmate, and knows what it typed into them. */
+export class RefBook {
+  readonly #take: () => number;
+  #number: number | undefined;
+  readonly #places = new Map<number, number>();
+  readonly #elements = new Map<number, NamedElement>();
+  readonly #typed = new Map<number, string>();
+
+  /** `take` counts the task's books; it is asked once a first element gets its name. */
+  constructor(take: () => number) {
+    this.#take = take;
+  }
+
+  /** Nothing while no element has a name. */
+  get number(): number | undefined {
+    return this.#number;
+  }
+
+  /** An element keeps its ref for as long as its document lasts. */
+  refOf(element: NamedElement): string {
+    this.#number ??= this.#take();
+    const place = this.#places.get(element.target) ?? this.#places.size + 1;
+    this.#places.set(element.target, place);
+    this.#elements.set(place, element);
+    return `g${this.#number}:e${place}`;
+  }
+
+  resolve(ref: string): NamedElement | undefined {
+    const [, book, place] = /^g(\d+):e(\d+)$/i.exec(ref) ?? [];
+    return Number(book) === this.#number ? this.#elements.get(Number(place)) : undefined;
+  }
+
+  noteTyped(target: number, text: string): void {
+    this.#typed.set(target, text);
+  }
+
+  typedInto(target: number): string | undefined {
+    return this.#typed.get(target);
+  }
+}
