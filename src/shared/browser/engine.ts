@@ -24,7 +24,11 @@ export interface BrowserNode {
   readonly value?: string;
   readonly ignored: boolean;
   readonly childIds: readonly string[];
-  /** As the tree names them: `url`, `level`, `checked`, `disabled`, `expanded`, `description`; `title` and `datetime` from the element. */
+  /**
+   * As the tree names them: `url`, `level`, `checked`, `disabled`, `expanded`, `description`, `editable` ("plaintext" or
+   * "richtext", for the field and for all within it). From the element: `title`, `datetime`, and `password` for a field that
+   * hides its text.
+   */
   readonly properties: Readonly<Record<string, string | number | boolean>>;
   /** By which the engine finds the element again; absent for a node that is no element. */
   readonly target?: number;
