@@ -1,6 +1,7 @@
 import type { z } from 'zod';
 import { activityRequests } from './channels/activity.ts';
 import { automationPushes, automationRequests } from './channels/automations.ts';
+import { browserPushes, browserRequests } from './channels/browser.ts';
 import { cardPushes, cardRequests } from './channels/cards.ts';
 import { decisionPushes, decisionRequests } from './channels/decisions.ts';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
@@ -26,6 +27,7 @@ export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
 export const invokeContract = {
   ...activityRequests,
   ...automationRequests,
+  ...browserRequests,
   ...cardRequests,
   ...decisionRequests,
   ...knowledgeRequests,
@@ -47,6 +49,7 @@ export const invokeContract = {
 /** Every push channel. Each theme module adds one line here. */
 export const pushContract = {
   ...automationPushes,
+  ...browserPushes,
   ...cardPushes,
   ...taskPushes,
   ...decisionPushes,

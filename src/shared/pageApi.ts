@@ -10,6 +10,7 @@ import { accounts } from './pageApi/accounts.ts';
 import { app } from './pageApi/app.ts';
 import { auth } from './pageApi/auth.ts';
 import { automation } from './pageApi/automation.ts';
+import { browser } from './pageApi/browser.ts';
 import { cards } from './pageApi/cards.ts';
 import { conversation } from './pageApi/conversation.ts';
 import { decisions } from './pageApi/decisions.ts';
@@ -46,6 +47,7 @@ export const PAGE_API = {
   app,
   auth,
   automation,
+  browser,
   cards,
   conversation,
   decisions,

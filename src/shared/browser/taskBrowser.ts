@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 import { z } from 'zod';
 
 /** A page's viewport, in CSS pixels. */
@@ -116,6 +114,7 @@ export const taskBrowserFactSchema = z.discriminatedUnion('state', [
 ]);
 export type TaskBrowserFact = z.infer<typeof taskBrowserFactSchema>;
 
+// Waits for the browsers of tasks.
 export function canOpenAgain(fact: TaskBrowserFact): boolean {
   return fact.state === 'stopped' && fact.stopped !== 'task-closed';
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { taskBrowserHandleSchema } from '../browser/taskBrowser.ts';
 import { saidSchema } from '../i18n/saidSchema.ts';
 
 /** The app's own way to say no, which every open decision has unless its author gave one. */
@@ -77,14 +78,10 @@ export const cardEffectSchema = z.discriminatedUnion('kind', [
 ]);
 export type CardEffect = z.infer<typeof cardEffectSchema>;
 
-/** Which browser of a task is meant: an older or a later one of the same task is another browser. */
-export const taskBrowserHandleSchema = z.object({ session: z.string(), generation: z.number() });
-export type TaskBrowserHandle = z.infer<typeof taskBrowserHandleSchema>;
-
 /** What a click asks of the window. */
 export const shellEffectSchema = z.object({
   ...openEffectFields,
-  browser: taskBrowserHandleSchema.extend({ taskId: z.string(), cardId: z.string() }).optional(),
+  browser: z.object({ ...taskBrowserHandleSchema.shape, taskId: z.string(), cardId: z.string() }).optional(),
 });
 export type ShellEffect = z.infer<typeof shellEffectSchema>;
 

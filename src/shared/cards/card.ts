@@ -1,6 +1,7 @@
 import { z } from 'zod';
+import { taskBrowserHandleSchema } from '../browser/taskBrowser.ts';
 import { saidPartSchema, saidSchema } from '../i18n/saidSchema.ts';
-import { cardActionSchema, taskBrowserHandleSchema } from './actions.ts';
+import { cardActionSchema } from './actions.ts';
 import { LIVE_ATTACHMENT_LABEL_MAX } from './limits.ts';
 import { secretFormSchema } from './secretForm.ts';
 

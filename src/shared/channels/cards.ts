@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { taskBrowserHandleSchema } from '../browser/taskBrowser.ts';
 import { cardSchema, cardsSnapshotSchema } from '../cards/card.ts';
 import { cardDraftChangeSchema, cardDraftResultSchema, cardDraftSchema } from '../cards/draft.ts';
 import {
@@ -89,6 +90,15 @@ export const cardRequests = {
   },
   /** Brings an open card forward, or answers the closed one. */
   'amx:cards:show': { request: oneCard, response: z.union([pastCardSchema, cardSchema]), ...viewsChange },
+  /** Opens the page of the project that a card names, in the browser of its task. */
+  'amx:cards:open-page': {
+    request: oneCard,
+    response: z.union([
+      z.object({ browser: taskBrowserHandleSchema.extend({ taskId: z.string() }) }),
+      z.object({ refusal: z.string() }),
+    ]),
+    ...viewsChange,
+  },
   'amx:cards:show-past': { request: oneCard, response: pastCardSchema, ...viewsChange },
 
   'amx:cards:picture': { request: servedFile, response: cardMediaSchema.nullable(), ...viewsRead },

@@ -12,6 +12,7 @@ export const cards = {
   media: 'amx:cards:media',
   minimize: 'amx:cards:minimize',
   noteDone: 'amx:cards:note-done',
+  openPage: 'amx:cards:open-page',
   openSavedFile: 'amx:cards:open-saved-file',
   picture: 'amx:cards:picture',
   reply: 'amx:cards:reply',

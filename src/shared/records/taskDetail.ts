@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { taskBrowserFactSchema } from '../browser/taskBrowser.ts';
 import { CARD_AUTHORS } from '../cards/card.ts';
 import { modelReasonSchema } from '../words/modelReason.ts';
 import { taskCostSchema } from './costLimit.ts';
@@ -95,6 +96,8 @@ export const taskDetailSchema = taskViewSchema.extend({
   /** The crewmate declared that it waits for the captain. */
   captainWait: z.boolean().optional(),
   waits: z.array(taskWaitSchema).optional(),
+  /** Once the task has had a browser. */
+  browser: taskBrowserFactSchema.optional(),
   waitChain: taskWaitChainSchema.optional(),
 });
 export type TaskDetail = z.infer<typeof taskDetailSchema>;
