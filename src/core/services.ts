@@ -31,6 +31,7 @@ import { startCorrections } from './knowledge/corrections/startCorrections.ts';
 import { createKnowledge } from './knowledge/createKnowledge.ts';
 import { createModels } from './models/createModels.ts';
 import { startModels } from './models/startModels.ts';
+import { createObserve } from './observe/createObserve.ts';
 import { createOutside } from './outside/createOutside.ts';
 import { startOutside } from './outside/startOutside.ts';
 import { createPersonal } from './personal/createPersonal.ts';
@@ -119,6 +120,7 @@ export function createServices(ground: CoreGround) {
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun)
+    .with(createObserve)
     .with(() => ({}), startFreeze);
   home.start(home.services);
   return home.services;

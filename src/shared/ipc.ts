@@ -9,6 +9,7 @@ import { devicePushes, deviceRequests } from './channels/devices.ts';
 import { eventPushes } from './channels/events.ts';
 import { knowledgePushes, knowledgeRequests } from './channels/knowledge.ts';
 import { modelPushes, modelRequests } from './channels/models.ts';
+import { observeRequests } from './channels/observe.ts';
 import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
 import { panelPushes, panelRequests } from './channels/panels.ts';
 import { projectPushes, projectRequests } from './channels/projects.ts';
@@ -33,6 +34,7 @@ export const invokeContract = {
   ...knowledgeRequests,
   ...deviceRequests,
   ...modelRequests,
+  ...observeRequests,
   ...ownWindowRequests,
   ...panelRequests,
   ...projectRequests,

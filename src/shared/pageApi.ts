@@ -21,6 +21,7 @@ import { forges } from './pageApi/forges.ts';
 import { keyboard } from './pageApi/keyboard.ts';
 import { knowledge } from './pageApi/knowledge.ts';
 import { models } from './pageApi/models.ts';
+import { observe } from './pageApi/observe.ts';
 import { overlay } from './pageApi/overlay.ts';
 import { ownWindow } from './pageApi/ownWindow.ts';
 import { plugins } from './pageApi/plugins.ts';
@@ -58,6 +59,7 @@ export const PAGE_API = {
   forges,
   keyboard,
   models,
+  observe,
   overlay,
   ownWindow,
   plugins,

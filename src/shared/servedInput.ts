@@ -61,7 +61,6 @@ export function frameServedInput(inputs: readonly ServedSegmentInput[]): FramedI
 }
 
 /** The segments of a framed text in the order served; nothing for any other text. */
-// Waits for the reader of whole conversations.
 export function parseServedInput(text: string): readonly ServedSegment[] | undefined {
   const headers = [...text.matchAll(HEADER)];
   if (headers[0]?.index !== 0 || text.split(SERVED_FRAME_MARK).length !== headers.length + 1)

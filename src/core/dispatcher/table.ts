@@ -17,6 +17,7 @@ import { forgeHandlers } from '../forge/handlers.ts';
 import type { HostCapabilities } from '../host.ts';
 import { knowledgeHandlers } from '../knowledge/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
+import { observeHandlers } from '../observe/handlers.ts';
 import { panelHandlers } from '../panels/handlers.ts';
 import { personalHandlers } from '../personal/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
@@ -86,6 +87,7 @@ export function coreHandlers(
       personalHandlers(services),
       panelHandlers(services, read),
       deviceHandlers(services.devices),
+      observeHandlers(services),
     ],
     AWAITED_CHANNELS,
   );

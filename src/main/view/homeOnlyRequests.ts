@@ -1,4 +1,5 @@
 import { type HandlersFor, OK } from '../../core/dispatcher/handlers.ts';
+import { OBSERVE_DISABLED_MESSAGE } from '../../core/observe/observeService.ts';
 import type { ShellPreferencesService } from '../../core/preferences/shellPreferences.ts';
 import type { KeyReminders } from '../../core/windows/keyReminders.ts';
 import {
@@ -34,6 +35,9 @@ export function homeOnlyRequests({
   const inSecrets = () => {
     throw new Error(refuseSecretsElsewhere({ computer: home() }));
   };
+  const inObserve = () => {
+    throw new Error(OBSERVE_DISABLED_MESSAGE);
+  };
   const forOwnWindow = () => {
     throw new Error(ownWindowMissing());
   };
@@ -54,6 +58,11 @@ export function homeOnlyRequests({
     'amx:own-window:here': forOwnWindow,
     'amx:own-window:focused': forOwnWindow,
     'amx:own-window:answer': forOwnWindow,
+    // No transcript leaves its computer.
+    'amx:observe:enabled': () => false,
+    'amx:observe:sessions': inObserve,
+    'amx:observe:session': inObserve,
+    'amx:observe:live': inObserve,
     'amx:secrets:view': inSecrets,
     'amx:secrets:action': inSecrets,
     'amx:secrets:put': inSecrets,

@@ -6,6 +6,7 @@ import { automationReads } from './automation.ts';
 import { homeReads } from './home.ts';
 import { knowledgeReads } from './knowledge.ts';
 import type { NamedRead } from './namedRead.ts';
+import { observeReads } from './observe.ts';
 import { workReads } from './work.ts';
 
 /** Every named read, by theme. A new theme adds one line here. */
@@ -15,6 +16,7 @@ const reads = {
   ...automationReads,
   ...knowledgeReads,
   ...homeReads,
+  ...observeReads,
 } as const satisfies Readonly<Record<string, NamedRead>>;
 
 export type ReadName = keyof typeof reads;

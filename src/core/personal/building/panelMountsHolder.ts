@@ -20,6 +20,11 @@ export class PanelMountsHolder {
     return this.#windows.size > 0;
   }
 
+  /** What the window says that spoke last. */
+  get newest(): readonly PanelMount[] {
+    return [...this.#windows.values()].at(-1) ?? [];
+  }
+
   /** The newest word on a panel, or on what a crewmate still builds of it. */
   of(id: string, { draft = false } = {}): PanelMount | undefined {
     const windows = [...this.#windows.values()].reverse();

@@ -236,6 +236,26 @@ export class CardStore {
       .map(readMessageRow);
   }
 
+  /** The threads under a task's cards, or with null under those of no task; cards without a line have none. */
+  threadsOf(taskId: string | null) {
+    const rows = prepared(
+      this.#db,
+      `SELECT m.id, m.card_id, m.who, m.text, m.at, c.title FROM card_messages m JOIN cards c ON c.id = m.card_id
+      WHERE c.task_id IS ? ORDER BY m.id`,
+    ).all(taskId);
+    return [...Map.groupBy(rows, (row) => textColumn(row, 'card_id'))].map(([cardId, lines]) => ({
+      cardId,
+      title: lines[0] ? textColumn(lines[0], 'title') : '',
+      messages: lines.map((row) => ({
+        id: numberColumn(row, 'id'),
+        cardId,
+        who: textColumn(row, 'who'),
+        text: textColumn(row, 'text'),
+        at: numberColumn(row, 'at'),
+      })),
+    }));
+  }
+
   /** The lines written since then under any card, in the order written. */
   messagesSince(at: number): readonly CardMessage[] {
     const lines: CardMessage[] = [];

@@ -1,7 +1,7 @@
 import { setImmediate as letOthersGo } from 'node:timers/promises';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
-import type { KeptSessions, ReadPlaces } from './keptSessions.ts';
+import type { ReadPlaces } from './keptSessions.ts';
 import type { StoryLine } from './sessionStory.ts';
 
 /** How many tasks' conversations are held, to be read on from where they were left. */
@@ -26,32 +26,43 @@ interface Held<Made> {
   soFar?: ReadSoFar<Made> | undefined;
 }
 
+export interface ReadSessions<Source, Line> {
+  read(
+    source: Source,
+    places: ReadPlaces,
+  ): AsyncIterable<{ readonly conversation: string; readonly lines: readonly Line[] }>;
+}
+
 /** Makes something of tasks' conversations, line by line. A new look costs only what they gained since. */
-export class ConversationReadings<Made> {
-  readonly #sessions: Pick<KeptSessions, 'read'>;
-  readonly #add: (made: Made, line: StoryLine, conversation: string) => void;
+export class ConversationReadings<
+  Made,
+  Line = StoryLine,
+  Source extends { readonly id: string } = TaskRecord,
+> {
+  readonly #sessions: ReadSessions<Source, Line>;
+  readonly #add: (made: Made, line: Line, conversation: string) => void;
   /** Those that were looked at last, the latest at the end. */
   readonly #held = new Map<string, Held<Made>>();
 
   constructor(
-    sessions: Pick<KeptSessions, 'read'>,
-    add: (made: Made, line: StoryLine, conversation: string) => void,
+    sessions: ReadSessions<Source, Line>,
+    add: (made: Made, line: Line, conversation: string) => void,
   ) {
     this.#sessions = sessions;
     this.#add = add;
   }
 
-  read<Answer>(task: TaskRecord, { begin, goesOn, answer }: WantedReading<Made, Answer>): Promise<Answer> {
-    const held = this.#heldOf(task.id);
+  read<Answer>(source: Source, { begin, goesOn, answer }: WantedReading<Made, Answer>): Promise<Answer> {
+    const held = this.#heldOf(source.id);
     return held.queue.run(async () => {
       const { soFar: before } = held;
       // A read that breaks off has lost its place.
       held.soFar = undefined;
       const anew = () => ({ places: new Map(), made: begin() });
       let soFar = before && goesOn(before.made) ? before : anew();
-      if (!(await this.#readOn(task, soFar))) {
+      if (!(await this.#readOn(source, soFar))) {
         soFar = anew();
-        await this.#readOn(task, soFar);
+        await this.#readOn(source, soFar);
       }
       held.soFar = soFar;
       return answer(soFar.made);
@@ -59,9 +70,9 @@ export class ConversationReadings<Made> {
   }
 
   /** Answers false where a conversation goes on that a later one was read behind: its lines belong in between. */
-  async #readOn(task: TaskRecord, { places, made }: ReadSoFar<Made>): Promise<boolean> {
+  async #readOn(source: Source, { places, made }: ReadSoFar<Made>): Promise<boolean> {
     const before = [...places.keys()];
-    for await (const { conversation, lines } of this.#sessions.read(task, places)) {
+    for await (const { conversation, lines } of this.#sessions.read(source, places)) {
       if (before.includes(conversation) && conversation !== before.at(-1)) return false;
       for (const [place, line] of lines.entries()) {
         if (place % LINES_AT_ONCE === LINES_AT_ONCE - 1) await letOthersGo();

@@ -50,11 +50,11 @@ export class KeptSessions {
     task: TaskRecord,
     places: ReadPlaces = new Map(),
   ): AsyncGenerator<SessionStretch, void, undefined> {
-    for (const path of await this.#filesOf(task)) {
+    for (const path of await this.filesOf(task)) {
       const conversation = conversationOf(path);
-      for await (const { lines, offset } of stretchesOf(path, places.get(conversation))) {
+      for await (const { lines, offset } of linesOf(path, places.get(conversation))) {
         places.set(conversation, offset);
-        yield { conversation, lines };
+        yield { conversation, lines: lines.flatMap(toldBy) };
       }
     }
   }
@@ -73,7 +73,8 @@ export class KeptSessions {
     return call && { call };
   }
 
-  async #filesOf(task: TaskRecord): Promise<readonly string[]> {
+  /** The files of a task's conversations, the earliest first. */
+  async filesOf(task: TaskRecord): Promise<readonly string[]> {
     const kept = await sessionFilesIn(this.#options.folderOf(task.id));
     const running = this.#options.currentSession?.(task);
     const files = running === undefined ? kept : await withRunning(kept, running);
@@ -85,14 +86,18 @@ export class KeptSessions {
   async #beginningOf(path: string): Promise<number> {
     const known = this.#begun.get(path);
     if (known !== undefined) return known;
-    for await (const { lines } of stretchesOf(path)) {
-      const dated = lines.find(({ at }) => at !== undefined);
+    for await (const { lines } of linesOf(path)) {
+      const dated = lines.flatMap(toldBy).find(({ at }) => at !== undefined);
       if (dated?.at === undefined) continue;
       this.#begun.set(path, dated.at);
       return dated.at;
     }
     return Number.POSITIVE_INFINITY;
   }
+}
+
+function toldBy(line: string): readonly StoryLine[] {
+  return storyOf(parseEntry(line) ?? {});
 }
 
 async function withRunning(kept: readonly string[], running: string): Promise<readonly string[]> {
@@ -106,11 +111,11 @@ async function sizeOf(path: string): Promise<number> {
   return (await unlessMissing(stat(path)))?.size ?? 0;
 }
 
-/** A long conversation is read piece by piece, so that nothing else waits for it. */
-async function* stretchesOf(
+/** A conversation's whole lines, piece by piece, so that nothing else waits for a long one. */
+export async function* linesOf(
   path: string,
   from = 0,
-): AsyncGenerator<{ readonly lines: readonly StoryLine[]; readonly offset: number }, void, undefined> {
+): AsyncGenerator<{ readonly lines: readonly string[]; readonly offset: number }, void, undefined> {
   const file = await unlessMissing(open(path, 'r'));
   if (file === undefined) return;
   try {
@@ -118,7 +123,7 @@ async function* stretchesOf(
       const delta = await readSessionDelta(file, offset);
       if (delta.lines.length === 0) return;
       offset = delta.offset;
-      yield { lines: delta.lines.flatMap((line) => storyOf(parseEntry(line) ?? {})), offset };
+      yield { lines: delta.lines, offset };
     }
   } finally {
     await file.close();

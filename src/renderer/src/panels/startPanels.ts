@@ -1,5 +1,7 @@
+import observe from '../../../panels/observe/manifest.json' with { type: 'json' };
 import { fieldNames } from '../../../shared/common/fieldNames.ts';
 import { onLanguageChange } from '../../../shared/i18n/language.ts';
+import { observePanelTitle } from '../../../shared/i18n/messages.ts';
 import { KNOWLEDGE_PANEL } from '../../../shared/panels/panelId.ts';
 import { REGION_REACHED } from '../focus/windowRegions.ts';
 import { offerKnowledge } from '../knowledge/openKnowledge.ts';
@@ -11,6 +13,7 @@ import { APP_PANEL_FOLDERS } from './host/appPanelFolders.ts';
 import { gatedManifest } from './host/gatedPanels.ts';
 import { PANEL_GATES } from './host/panelGates.ts';
 import { pluginHost, registerBuiltinPlugin } from './host/pluginHost.ts';
+import { parsePluginManifest } from './host/pluginManifest.ts';
 import { Panels } from './Panels.tsx';
 import { hearPersonalPanels } from './personal/personalSnapshot.ts';
 import { startPersonalPlugins } from './personal/startPersonalPlugins.ts';
@@ -21,6 +24,8 @@ export function startPanels(): typeof Panels {
   registerBuiltinPlugin(pluginHost);
   registerAppPanels();
   onLanguageChange(registerAppPanels);
+  registerObserve();
+  onLanguageChange(registerObserve);
   followGates();
   const offer = () => offerKnowledge(pluginHost.sidePanels.list().some(({ id }) => id === KNOWLEDGE_PANEL));
   pluginHost.subscribe(offer);
@@ -42,6 +47,18 @@ export function startPanels(): typeof Panels {
 function registerAppPanels(): void {
   const own = gatedManifest(undefined, APP_PANEL_FOLDERS);
   if (own) pluginHost.registerPlugin(own);
+}
+
+/** The conversations of the crew, as a section of Settings in builds that are tried out. */
+function registerObserve(): void {
+  const { reads } = observe;
+  const frame = { source: 'app', version: '', reads: [] };
+  const section = {
+    ...{ id: 'observe', label: observePanelTitle(), frame },
+    enabled: () => ambrovex.observe.enabled(),
+  };
+  const plugin = { id: 'observe', name: 'Observe', version: '1.0.0', capabilities: { reads } };
+  pluginHost.registerPlugin(parsePluginManifest({ ...plugin, contributes: { settingsSections: [section] } }));
 }
 
 /** A panel that waits for something comes once that is there, and goes with it. */
