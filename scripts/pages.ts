@@ -139,7 +139,10 @@ const BUNDLES: readonly Bundle[] = [
       target: 'node26',
       outExtension: { '.js': '.mjs' },
       plugins: [englishSchemas],
-      entryPoints: { 'axi/ambrovex-secrets-axi': './src/axi/secrets.ts' },
+      entryPoints: {
+        'axi/ambrovex-secrets-axi': './src/axi/secrets.ts',
+        'axi/ambrovex-load-axi': './src/axi/load.ts',
+      },
     },
   },
   { name: 'preload', options: { format: 'iife', entryPoints: { preload: './src/preload/index.ts' } } },

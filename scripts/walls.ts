@@ -75,7 +75,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     // Runs on any computer, without the saved record.
     [
       ...['pi', 'claude', 'accounts', 'models', 'git', 'quota', 'workspace', 'forge', 'browser'],
-      ...['axi', 'connection', 'helper'],
+      ...['axi', 'connection', 'helper', 'running'],
     ],
     // The saved record.
     ['storage', 'recordReads', 'sql'],
@@ -84,7 +84,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
       ...['tasks', 'board', 'cards', 'conversation', 'activity', 'preferences', 'firstRun', 'windows'],
       ...['projects', 'routing', 'decisions', 'knowledge', 'runbooks', 'personal'],
       ...['panels', 'plugins', 'integrations', 'secrets'],
-      ...['devices', 'files', 'placed', 'standby', 'homeMove', 'privacy'],
+      ...['devices', 'computers', 'files', 'placed', 'standby', 'homeMove', 'privacy'],
       ...['update', 'folderMove', 'reset', 'releaseNotes', 'selfSource'],
       ...['freeze', 'observe', 'usageReport', 'sharing'],
     ],

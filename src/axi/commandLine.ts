@@ -8,8 +8,8 @@ export class InvalidUseError extends Error {
 
 export interface Printed {
   readonly text: string;
-  /** 0 answered, 1 refused or failed, 2 invalid use. */
-  readonly exitCode: 0 | 1 | 2;
+  /** 0 answered, 1 refused or failed, 2 invalid use; of a program that was run, its own. */
+  readonly exitCode: number;
 }
 
 export interface Words {

@@ -6,6 +6,8 @@ import { startForges } from './forge/startForges.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
 import { startProcesses } from './processes/startProcesses.ts';
+import { createRunning } from './running/createRunning.ts';
+import { startRunning } from './running/startRunning.ts';
 import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { Areas } from './wiring.ts';
 import { createWorkspace, type WorkspaceGround } from './workspace/createWorkspace.ts';
@@ -26,6 +28,7 @@ export function agentAreas(ground: AgentGround) {
     .with(createProcesses, startProcesses)
     .with(createJobs)
     .with(createAxi)
+    .with(createRunning, startRunning)
     .with(createSessions)
     .with(createForges, startForges)
     .with(createWorkspace)

@@ -37,6 +37,8 @@ export const DATA_FOLDER = {
   worktrees: 'computer',
   'agent-programs': 'computer',
   'agent-runtime': 'computer',
+  /** The heavy runs of the crew, and what was decided of them. */
+  load: 'computer',
   'saved-card-files': 'computer',
   'before-source-run': 'computer',
   'before-source-run.partial': 'remade',

@@ -312,6 +312,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         instructionsFor: (of, tools) =>
           buildCrewmateSystemPrompt(stand.binding.backend, tools, of, {
             secrets: ground.taskCommands.reach(of.id, 'secrets'),
+            load: ground.taskCommands.reach(of.id, 'load'),
           }),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
       });

@@ -91,7 +91,13 @@ export class AgentPrograms {
    */
   ownerOf(pid: number): string | undefined {
     const mark = markOf(pid, (one) => one.startsWith(this.#home), this.#options.folder);
-    return mark?.slice(mark.indexOf(':', this.#home.length) + 1, mark.lastIndexOf(':'));
+    return mark === undefined ? undefined : this.ownerOfMark(mark);
+  }
+
+  /** The same for a mark that a program shows; undefined for another home's. */
+  ownerOfMark(mark: string): string | undefined {
+    if (!mark.startsWith(this.#home)) return;
+    return mark.slice(mark.indexOf(':', this.#home.length) + 1, mark.lastIndexOf(':'));
   }
 
   /** Whether this very program runs. */

@@ -39,23 +39,56 @@ export function lineageOf(pid: number, variable: string): readonly ListedProcess
   return lineage;
 }
 
+function readProc(pid: string, variable: string): ListedProcess | undefined {
+  const stat = readStat(pid);
+  if (stat === undefined || stat.isExited) return undefined;
+  const { name, parent, started } = stat;
+  const value = variableOf(pid, variable);
+  return { pid: Number(pid), parent, name, started, ...(value === undefined ? {} : { value }) };
+}
+
+/** What Linux tells of a process by itself. */
+export interface ProcessStat {
+  readonly name: string;
+  readonly parent: number;
+  readonly group: number;
+  readonly started: string;
+  readonly startTicks: number;
+  readonly isExited: boolean;
+  readonly cpuTicks: number;
+  readonly residentPages: number;
+}
+
 let bootId: string | undefined;
 
-function readProc(pid: string, variable: string): ListedProcess | undefined {
+export function readStat(pid: string): ProcessStat | undefined {
   bootId ??= readText('/proc/sys/kernel/random/boot_id').trim();
   const stat = readText(`/proc/${pid}/stat`);
   // Its name stands in brackets and may hold anything.
   const end = stat.lastIndexOf(')');
-  const name = stat.slice(stat.indexOf('(') + 1, end);
   const fields = stat.slice(end + 2).split(' ');
-  const [state, parent, startTicks] = [fields[0], fields[1], fields[19]];
-  if (startTicks === undefined || state === 'Z' || state === 'X') return undefined;
-  const start = `${variable}=`;
-  const set = readText(`/proc/${pid}/environ`)
-    .split('\0')
-    .find((line) => line.startsWith(start));
-  const value = set === undefined ? {} : { value: set.slice(start.length) };
-  return { pid: Number(pid), parent: Number(parent), name, started: `${bootId} ${startTicks}`, ...value };
+  const startTicks = fields[19];
+  if (startTicks === undefined) return undefined;
+  return {
+    name: stat.slice(stat.indexOf('(') + 1, end),
+    parent: Number(fields[1]),
+    group: Number(fields[2]),
+    started: `${bootId} ${startTicks}`,
+    startTicks: Number(startTicks),
+    isExited: fields[0] === 'Z' || fields[0] === 'X',
+    cpuTicks: Number(fields[11]) + Number(fields[12]),
+    residentPages: Number(fields[21]),
+  };
+}
+
+/** Of a variable that a process was started with; nothing where that is unset or belongs to somebody else. */
+function variableOf(pid: string, variable: string): string | undefined {
+  return variablesOf(pid, [variable])[0];
+}
+
+export function variablesOf(pid: string, variables: readonly string[]): readonly (string | undefined)[] {
+  const lines = readText(`/proc/${pid}/environ`).split('\0');
+  return variables.map((name) => lines.find((line) => line.startsWith(`${name}=`))?.slice(name.length + 1));
 }
 
 /** Empty for a process that has gone, or that belongs to somebody else. */

@@ -1,5 +1,6 @@
 import { languageCompletionHeadings } from '../../../shared/cardMarkup/headings.ts';
 import { currentLanguage, languageForModels } from '../../../shared/i18n/language.ts';
+import { LOAD_COMMAND } from '../../../shared/records/load.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { CREWMATE_OPENING } from '../../common/redactObserveText.ts';
 import type { SessionBackend } from '../../session/contract.ts';
@@ -62,6 +63,10 @@ const SECRETS = `THE USER'S SECRETS
 - \`ask\` has the user save what is missing. Don't ask for a value in words, and don't look for one in files.
 - What waits for the user wakes you with its end. The same id is the same request, so ask anew only under another.`;
 
+/** Where the task's shell has the command for it. */
+const HEAVY_RUNS = `HEAVY RUNS
+- Start whole builds, large test suites and the like with ${LOAD_COMMAND} --cpu <processors> --memory <such as 4GB> -- program arguments. It waits until this computer has room beside the other crewmates' runs, and ends as the program does. A wait is no failure: end your turn, and its end wakes you.`;
+
 /** Only a project on a code host has anywhere to push to. */
 const delivery = (isHosted: boolean) => `HOW YOUR CHANGE GETS IN
 - Once it is committed and tried, ${isHosted ? 'push your branch, unless the project merges locally, and ' : ''}call show_merge_card with the change's story. The answer says what is still missing: supply what is yours to supply, and call it again.
@@ -77,7 +82,7 @@ export function buildCrewmateSystemPrompt(
   backend: SessionBackend,
   tools: readonly ServedTool[],
   work: PromptedWork,
-  commands: { readonly secrets: boolean } = { secrets: false },
+  commands: { readonly secrets?: boolean; readonly load?: boolean } = {},
 ): string {
   const serves = (name: string) => tools.some((tool) => tool.name === name);
   // Only who reads what strangers wrote is served it.
@@ -88,6 +93,7 @@ export function buildCrewmateSystemPrompt(
     isReader ? READING : isPanelWork(work) ? PANELS : waysOf(work),
     LIMITS,
     ...(commands.secrets && !isReader ? [SECRETS] : []),
+    ...(commands.load && !isReader && !isPanelWork(work) ? [HEAVY_RUNS] : []),
     ...(serves('show_merge_card') ? [delivery(serves('open_change'))] : []),
     ...(serves('emit_card')
       ? [`YOUR CARDS\n${CREWMATE_CARD_AUTHORING} ${CARD_REPLY} ${ORDINARY_NOTE_READ_GUIDANCE}`]
