@@ -1,17 +1,20 @@
 // Waits for the home's wiring of task browsers.
 
+/** What a ref names. */
 export interface NamedElement {
-  /** The engine's number of the element. */
-  readonly target: number;
-  readonly role: string;
-  readonly name: string;
+  /** Of the page's tree. */
+  readonly id: string;
+  /** By which the engine finds it; nothing for a passage that is no element of its own. */
+  readonly target: number | undefined;
+  /** As the outline names it: `button "Send"`. */
+  readonly label: string;
 }
 
 /** Names the elements of one document for the crewmate, and knows what it typed into them. */
 export class RefBook {
   readonly #take: () => number;
   #number: number | undefined;
-  readonly #places = new Map<number, number>();
+  readonly #places = new Map<number | string, number>();
   readonly #elements = new Map<number, NamedElement>();
   readonly #typed = new Map<number, string>();
 
@@ -28,8 +31,9 @@ export class RefBook {
   /** An element keeps its ref for as long as its document lasts. */
   refOf(element: NamedElement): string {
     this.#number ??= this.#take();
-    const place = this.#places.get(element.target) ?? this.#places.size + 1;
-    this.#places.set(element.target, place);
+    const key = element.target ?? element.id;
+    const place = this.#places.get(key) ?? this.#places.size + 1;
+    this.#places.set(key, place);
     this.#elements.set(place, element);
     return `g${this.#number}:e${place}`;
   }

@@ -1,0 +1,176 @@
+// Waits for the home's wiring of task browsers.
+
+import { cutText } from '../../../shared/common/cutText.ts';
+import { oneLine } from '../../../shared/common/oneLine.ts';
+import type { RefBook } from '../refBook.ts';
+import type { SeenNode } from './crewEyes.ts';
+import { isField } from './fields.ts';
+import { walkPage } from './walkPage.ts';
+
+/** So much of a passage stands on its line. */
+const TEXT_SHOWN = 300;
+export const CUT_SHORT = 'cut short';
+
+export interface OutlineLine {
+  /** As it is shown, but for its indentation. */
+  readonly text: string;
+  /** How deep it is nested in the page. */
+  readonly depth: number;
+  readonly role: string;
+  /** For searching: the line, and the whole of a passage that is cut short on it. */
+  readonly words: string;
+  readonly onScreen: boolean | undefined;
+  readonly ref: string | undefined;
+  /** Of a passage, its whole text. */
+  readonly passage: string | undefined;
+}
+
+export interface Outline {
+  readonly lines: readonly OutlineLine[];
+  /** How many controls have a ref. */
+  readonly controls: number;
+}
+
+/** What people press, type into or choose from. */
+const CONTROLS = new Set([
+  ...['button', 'link', 'checkbox', 'radio', 'switch', 'tab', 'option', 'treeitem', 'disclosuretriangle'],
+  ...['menuitem', 'menuitemcheckbox', 'menuitemradio', 'togglebutton', 'popupbutton', 'canvas'],
+]);
+/** They are named by the words within them, which then need no line of their own. */
+const NAMED_BY_WORDS = new Set([...CONTROLS, 'heading', 'cell', 'gridcell', 'columnheader', 'rowheader']);
+/** They group what they hold, and say nothing by themselves. */
+const PLAIN = new Set([
+  ...[
+    'none',
+    'generic',
+    'presentational',
+    'ignored',
+    'rootwebarea',
+    'section',
+    'div',
+    'paragraph',
+    'rowgroup',
+  ],
+  ...['linebreak', 'listmarker', 'labeltext', 'legend', 'time', 'abbr', 'strong', 'emphasis', 'code', 'mark'],
+]);
+
+/** What a line knows of the nodes that it lies in. */
+interface Around {
+  readonly parent?: SeenNode;
+  readonly depth: number;
+  readonly onScreen: boolean | undefined;
+  /** The words of the line above it. */
+  readonly said: string;
+  /** Marks of elements that have no line of their own. */
+  readonly marks: readonly string[];
+}
+
+/** A page as words: a line for each element that matters, with a ref for those that the crewmate can act on. */
+export function outlinePage(nodes: readonly SeenNode[], book: RefBook, pageUrl: string): Outline {
+  const lines: OutlineLine[] = [];
+  let controls = 0;
+  const labels = new Set(nodes.flatMap((node) => (isField(node, undefined) ? [oneLine(node.name)] : [])));
+  const origin = originIn(pageUrl);
+
+  walkPage<SeenNode, Around>(nodes, PAGE, (node, around) => {
+    const { parent } = around;
+    const role = roleOf(node);
+    const onScreen = node.onScreen ?? around.onScreen;
+    const isAField = isField(node, parent);
+    const name = role === 'row' ? '' : oneLine(node.name);
+    const isLine = !node.ignored && (isAField || (role === 'text' ? name !== '' : !PLAIN.has(role)));
+    if (role === 'inlinetextbox') return;
+    const marks = elementMarks(node, name);
+    const inside: Around = {
+      ...around,
+      parent: node,
+      onScreen,
+      marks: node.childIds.length === 1 ? marks : [],
+    };
+    if (!isLine) return inside;
+    if (role === 'text' && (around.said.includes(name) || (parent?.role === 'LabelText' && labels.has(name))))
+      return;
+
+    const isControl = isAField || CONTROLS.has(role);
+    const isCut = name.length > TEXT_SHOWN;
+    const head = `${role}${name && ` "${isCut ? `${cutText(name, TEXT_SHOWN)}…` : name}"`}`;
+    const ref =
+      isControl || isCut ? book.refOf({ id: node.id, target: node.target, label: head }) : undefined;
+    if (isControl) controls += 1;
+    const text = [
+      `${head}${ref === undefined ? '' : ` [${ref}]`}${valueWords(node, isAField)}`,
+      ...(isCut ? [`(${CUT_SHORT})`] : []),
+      ...marksOf(node),
+      ...(role === 'text' ? around.marks : marks),
+      ...linkOf(node, origin),
+    ].join(' ');
+    lines.push({
+      ...{ text, depth: around.depth, role, onScreen, ref },
+      words: isCut ? `${text}\n${name}` : text,
+      passage: role === 'text' ? name : undefined,
+    });
+    if (node.options) return;
+    const said = isAField ? oneLine(node.value ?? '') : NAMED_BY_WORDS.has(role) ? name : '';
+    return { ...inside, depth: around.depth + 1, marks: [], said };
+  });
+  return { lines, controls };
+}
+
+const PAGE: Around = { depth: 0, onScreen: undefined, said: '', marks: [] };
+
+function roleOf({ role }: SeenNode): string {
+  return role === 'StaticText' ? 'text' : role.toLowerCase();
+}
+
+/** A time's exact moment and a tooltip, which stand beside the element's own words. */
+function elementMarks(
+  { properties: { datetime = '', title = '' } }: SeenNode,
+  name: string,
+): readonly string[] {
+  const [time, tooltip] = [oneLine(String(datetime)), oneLine(String(title))];
+  return [
+    ...(time === '' ? [] : [`(time: ${time})`]),
+    ...(tooltip === '' || tooltip === name ? [] : [`(title: "${tooltip}")`]),
+  ];
+}
+
+function valueWords({ value, isWithheld }: SeenNode, isAField: boolean): string {
+  if (isWithheld) return ' (value hidden)';
+  const words = oneLine(value ?? '');
+  if (!isAField || words === '') return '';
+  return words.length > TEXT_SHOWN ? `: "${cutText(words, TEXT_SHOWN)}…" (${CUT_SHORT})` : `: "${words}"`;
+}
+
+const STATES: readonly (readonly [property: string, of: string, mark: string])[] = [
+  ['checked', 'true', 'checked'],
+  ['checked', 'mixed', 'partly checked'],
+  ['checked', 'false', 'not checked'],
+  ['selected', 'true', 'selected'],
+  ['pressed', 'true', 'pressed'],
+  ['expanded', 'true', 'expanded'],
+  ['expanded', 'false', 'collapsed'],
+  ['disabled', 'true', 'disabled'],
+  ['invalid', 'true', 'invalid'],
+];
+
+function marksOf({ role, options, properties }: SeenNode): readonly string[] {
+  const { level, description } = properties;
+  const states = STATES.flatMap(([name, of, mark]) => (String(properties[name]) === of ? [`(${mark})`] : []));
+  return [
+    ...(options ? [`(options: ${options.map(oneLine).join(', ')})`] : []),
+    ...(role === 'heading' && level !== undefined ? [`(level ${level})`] : []),
+    ...states,
+    ...(description ? [`(description: "${oneLine(String(description))}")`] : []),
+  ];
+}
+
+/** A link on the page's own site is read as its path. */
+function linkOf({ role, properties: { url } }: SeenNode, origin: string): readonly string[] {
+  if (role !== 'link' || typeof url !== 'string' || url === '') return [];
+  const isOwn = origin !== '' && originIn(url) === origin;
+  return [`→ ${isOwn ? url.slice(origin.length) || '/' : url}`];
+}
+
+function originIn(url: string): string {
+  return /^https?:\/\/[^/?#]*/i.exec(url)?.[0] ?? '';
+}
