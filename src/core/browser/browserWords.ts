@@ -56,16 +56,20 @@ export function passkeyWords(site: string): string {
   );
 }
 
-/** Why a request of the page never left. */
+/** Why a request of a page never left, or came to nothing. */
 export function refusalWords(site: string, kind: string): string {
   return `${site}: ${REFUSALS[kind] ?? `it was refused (${kind})`}.`;
 }
 
 const REFUSALS: Readonly<Record<string, string>> = {
+  'unopened-port': `a port of this computer that your browser has not opened yet, so the request was refused. If it is your own, ${browserCommand('open')} its address once; after that your pages reach it`,
+  'plain-http': 'a request over plain http, which only a private site the captain allowed may get',
+  'private-address': "an address in a private network, which task browsers don't reach",
+  'no-website': 'a request that is none for a website was refused',
   'sign-in-box': "it asked for a sign-in in the browser's own box, which was refused",
+  private: "it lies in a private network, which task browsers don't reach",
   unresolved: 'its name has no address',
   unreachable: 'nothing answered there',
-  private: "it lies in a private network, which task browsers don't reach",
 };
 
 export function dialogWords(dialog: string): string {

@@ -8,7 +8,7 @@ import type {
 } from '../../shared/browser/engine.ts';
 import type { TaskBrowserFact } from '../../shared/browser/taskBrowser.ts';
 import { dialogWords, downloadWords, openedWords, passkeyWords, refusalWords } from './browserWords.ts';
-import type { Destinations } from './destinationRules.ts';
+import { decidePageRequest, originOf } from './destinations.ts';
 import { isWithCaptain, type OpenBrowser, OpenPage, siteOf } from './openBrowser.ts';
 import type { RefBook } from './refBook.ts';
 
@@ -38,7 +38,7 @@ export interface CaptainsHalf {
 
 /** What the events of a page ask of the task browsers. */
 export interface PageEventsHost {
-  readonly destinations: Destinations;
+  readonly isListed: (host: string) => boolean;
   readonly captain: () => CaptainsHalf | undefined;
   isLive(browser: OpenBrowser): boolean;
   newBook(taskId: string): RefBook;
@@ -57,7 +57,14 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
   const refuse = (site: string, kind: string) => notices.keep('refusals', refusalWords(site, kind));
 
   const allow = (request: BrowserRequest): boolean => {
-    const decision = host.destinations.decide(request, browser);
+    const { origins, reached } = browser;
+    const decision = decidePageRequest(request, {
+      origins,
+      // A program that the captain's sign-in returned to is reached by its own pages, and by no site's hidden request.
+      reached: request.topLevel || isAt(entry, reached) ? reached : NOWHERE,
+      isListed: host.isListed,
+      withCaptain: isWithCaptain(browser),
+    });
     if (!decision.allowed) {
       refuse(decision.host, decision.kind);
       return false;
@@ -125,6 +132,13 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
     onDownload: (download) => notices.keep('downloads', downloadWords(download)),
     onRefusal: ({ url }) => refuse(siteOf(url), 'sign-in-box'),
   };
+}
+
+const NOWHERE: ReadonlySet<string> = new Set();
+
+function isAt({ url }: OpenPage, origins: ReadonlySet<string>): boolean {
+  const page = URL.parse(url);
+  return page !== null && origins.has(originOf(page));
 }
 
 /** A page that a site opened leaves its browser, whose commands act on the first page again. */

@@ -9,7 +9,7 @@ import {
 } from '../../shared/browser/taskBrowser.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
 import { allOpenWords, HERE, type PlaceWords, refusalWords, stopNote, stopWords } from './browserWords.ts';
-import type { Destinations } from './destinationRules.ts';
+import { hasLocalTarget, hasSharedTarget } from './destinations.ts';
 import type { KeptPage, KeptPages, StoppedFact } from './keptPages.ts';
 import {
   type BrowserControl,
@@ -30,8 +30,8 @@ const BROWSERS_AT_ONCE = 4;
 
 /** What a browser's own guard asks, and tells. */
 export interface GuardOwner {
-  /** Whether a port of this computer may be reached. */
-  local(host: string, port: number): boolean;
+  /** Whether a port of this computer may be reached; `socketFrom` is the origin of the page that opens a WebSocket. */
+  local(host: string, port: number, socketFrom?: string): boolean;
   onRefused(refusal: { readonly host: string; readonly kind: string }): void;
 }
 
@@ -42,7 +42,8 @@ export interface TaskBrowsersOptions {
   readonly max?: number;
   readonly place?: PlaceWords;
   readonly startGuard: (owner: GuardOwner) => Promise<BrowserGuard>;
-  readonly destinations: Destinations;
+  /** Whether the captain allowed a private site, as of now. */
+  readonly isListed: (host: string) => boolean;
   /** Where a task's pictures and downloads go. */
   readonly evidenceFolder: (taskId: string) => string;
   readonly kept: KeptPages;
@@ -106,7 +107,7 @@ export class TaskBrowsers {
     this.session = options.session;
     this.#now = options.now ?? Date.now;
     this.#events = {
-      destinations: options.destinations,
+      isListed: options.isListed,
       captain: () => this.#captain,
       isLive: (browser) => this.isLive(browser),
       newBook: (taskId) => this.newBook(taskId),
@@ -303,11 +304,13 @@ export class TaskBrowsers {
   }
 
   async #started(taskId: string, { url, origin, byCaptain = false }: BrowserOpening): Promise<OpenBrowser> {
-    const { destinations, startGuard } = this.#options;
     const reach = { origins: new Set(origin === undefined ? [] : [origin]), reached: new Set<string>() };
     const notices = new PageNotices();
-    const guard = await startGuard({
-      local: (host, port) => destinations.reaches(reach, host, port),
+    const guard = await this.#options.startGuard({
+      // What only the captain's own way led to is there for its own pages alone.
+      local: (host, port, socketFrom) =>
+        hasLocalTarget(reach.origins, host, port) ||
+        hasSharedTarget([reach.origins.union(reach.reached)], host, port, socketFrom),
       onRefused: ({ host, kind }) => notices.keep('refusals', refusalWords(host, kind)),
     });
     const place = this.#placeOf(taskId);

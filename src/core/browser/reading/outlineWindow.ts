@@ -72,7 +72,7 @@ export function linesHolding(lines: readonly Pick<OutlineLine, 'words'>[], words
 }
 
 /** `found` are places of lines, counted from 0. */
-export function foundWords(words: string, found: readonly number[]): string {
+export function wordsFound(words: string, found: readonly number[]): string {
   const NAMED = 10;
   const [first, ...others] = found.map((place) => place + 1);
   if (first === undefined) return `No line holds "${words}".`;

@@ -5,7 +5,7 @@ import { RefBook } from '../refBook.ts';
 import { changesOf } from './changes.ts';
 import { type CrewEyes, eyesFor } from './crewEyes.ts';
 import { type OutlineLine, outlinePage } from './outline.ts';
-import { foundWords, linesHolding, WINDOW_LINES, windowOf } from './outlineWindow.ts';
+import { linesHolding, WINDOW_LINES, windowOf, wordsFound } from './outlineWindow.ts';
 import { passageOf } from './passage.ts';
 
 type Part = Partial<Omit<BrowserNode, 'id' | 'childIds'>> & {
@@ -194,9 +194,9 @@ test('a window shows a part of the outline, and says how to read on', () => {
     next: [],
   });
   const found = linesHolding(lines, 'row 399');
-  assert.equal(foundWords('row 399', found), 'Found "row 399" on line 399.');
+  assert.equal(wordsFound('row 399', found), 'Found "row 399" on line 399.');
   assert.equal(windowOf(lines, { kind: 'find', words: 'row 399' }).lines[1], 'text "Row 399"');
-  assert.equal(foundWords('sea', linesHolding(lines, 'sea')), 'No line holds "sea".');
+  assert.equal(wordsFound('sea', linesHolding(lines, 'sea')), 'No line holds "sea".');
 });
 
 test('found words come with the region that holds them', () => {
