@@ -19,8 +19,8 @@ export const CAPTAIN: CaptainActor = { kind: 'captain' };
  * each of them.
  */
 export interface BrowserViewer {
-  /** Hands the window one frame of a page to show. */
-  show(frame: unknown): void;
+  /** Hands the window one frame of a page to show; what it answers settles once the window can take the next. */
+  show(frame: unknown): void | Promise<void>;
   /** Adds a listener called when the window goes. */
   onGone(listener: () => void): void;
 }

@@ -30,6 +30,8 @@ export class OpenPage {
   lastUrl = '';
   /** A load that the crewmate asked for is under way. */
   loading = false;
+  /** The task's own page, whose place this one with the captain's sign-ins has taken. */
+  own: OpenPage | undefined;
   /** Where the page went by itself since the last answer. */
   moved: string | undefined;
 

@@ -26,6 +26,10 @@ export interface CaptainsHalf {
   onNavigated(browser: OpenBrowser, page: OpenPage): void;
   /** Whether a page with the captain's sign-ins may go there by itself. */
   mayGo(browser: OpenBrowser, url: string): boolean;
+  /** Such a page was kept from going there. */
+  ledAway(browser: OpenBrowser, page: OpenPage, url: string): void;
+  /** Shows the page that an address belongs in, before its crewmate opens it there. */
+  pageFor(browser: OpenBrowser, url: string): Promise<void>;
   /** What more the task's record says of its browser. */
   factOf(
     browser: OpenBrowser,
@@ -56,6 +60,9 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
   const isLive = () => host.isLive(browser) && browser.pages.includes(entry);
   const refuse = (site: string, kind: string) => notices.keep('refusals', refusalWords(site, kind));
 
+  const isBarred = ({ url, topLevel }: BrowserRequest): boolean =>
+    entry.isKept && topLevel && !host.captain()?.mayGo(browser, url);
+
   const allow = (request: BrowserRequest): boolean => {
     const { origins, reached } = browser;
     const decision = decidePageRequest(request, {
@@ -69,13 +76,17 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
       refuse(decision.host, decision.kind);
       return false;
     }
-    if (entry.isKept && request.topLevel && !host.captain()?.mayGo(browser, request.url)) return false;
+    if (isBarred(request)) return false;
     if (decision.reach !== undefined) browser.reached.add(decision.reach);
     return true;
   };
 
   return {
-    allow,
+    allow(request) {
+      const isAllowed = allow(request);
+      if (!isAllowed && isBarred(request)) host.captain()?.ledAway(browser, entry, request.url);
+      return isAllowed;
+    },
     onNavigated(url) {
       if (!isLive()) return;
       entry.forget(host.newBook(browser.taskId));

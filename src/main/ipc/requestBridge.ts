@@ -45,7 +45,10 @@ export function answerPages(shell: RequestDoor, handlers: HostHandlers): Request
 /** The window as the core sees it: somewhere to show the frames of a task's browser. */
 function viewerFor(window: WebWindow): BrowserViewer {
   return {
-    show: (frame) => window.push('amx:browser:frame', frame),
+    show: (frame) => {
+      window.push('amx:browser:frame', frame);
+      return window.settled();
+    },
     onGone: (listener) => void window.on('closed', listener),
   };
 }

@@ -114,7 +114,6 @@ export const taskBrowserFactSchema = z.discriminatedUnion('state', [
 ]);
 export type TaskBrowserFact = z.infer<typeof taskBrowserFactSchema>;
 
-// Waits for the browsers of tasks.
 export function canOpenAgain(fact: TaskBrowserFact): boolean {
   return fact.state === 'stopped' && fact.stopped !== 'task-closed';
 }
