@@ -18,6 +18,7 @@ const SECONDS = 4;
 const BURST_MS = 10;
 const MISSED = 1_000;
 const REQUESTS = 300;
+const WARM_REQUESTS = 2_000;
 
 /** What other computers cost the home, and how long they wait for it. They run in a process of their own. */
 export default async function* (): AsyncGenerator<Figure> {
@@ -36,6 +37,13 @@ export default async function* (): AsyncGenerator<Figure> {
       core.events.emit('amx:event', { type: 'assistant_delta', taskId: 'task-1', text: 'some words ' });
     }
   };
+  const sendFor = async (seconds: number) => {
+    const began = performance.now();
+    for (let burst = 1; burst <= (seconds * 1_000) / BURST_MS; burst += 1) {
+      emit((EVENTS_A_SECOND * BURST_MS) / 1_000);
+      await delay(Math.max(0, began + burst * BURST_MS - performance.now()));
+    }
+  };
   try {
     const grants: DeviceGrant[] = [];
     for (let view = 0; view < VIEWS; view += 1) {
@@ -43,6 +51,10 @@ export default async function* (): AsyncGenerator<Figure> {
       grants.push(await claimLink(link, { kind: 'view', name: `View ${view}` }));
     }
     await ask({ ask: 'connect', grants });
+
+    // A home runs for days, and what it has just started is slower.
+    await ask({ ask: 'requests', count: WARM_REQUESTS });
+    await sendFor(1);
 
     const direct: number[] = [];
     for (let request = 0; request < REQUESTS; request += 1) {
@@ -55,11 +67,7 @@ export default async function* (): AsyncGenerator<Figure> {
 
     const before = process.cpuUsage();
     const began = performance.now();
-    const bursts = (SECONDS * 1_000) / BURST_MS;
-    for (let burst = 1; burst <= bursts; burst += 1) {
-      emit((EVENTS_A_SECOND * BURST_MS) / 1_000);
-      await delay(Math.max(0, began + burst * BURST_MS - performance.now()));
-    }
+    await sendFor(SECONDS);
     const { user, system } = process.cpuUsage(before);
     const share = (user + system) / 1_000 / (performance.now() - began);
     yield atMost(

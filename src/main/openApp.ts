@@ -50,6 +50,10 @@ export async function openApp({
     return answer && request.address === WINDOW_SCRIPT ? { ...answer, taken: scriptTaken.resolve } : answer;
   });
   const opening = openMainWindow(webView, pages, packaged);
+  // The window will speak with its core over the link. The browser takes longer to start than this does.
+  import('../core/connection/rehearsal.ts')
+    .then(({ rehearseConnection }) => rehearseConnection())
+    .catch((error) => console.error('[ambrovex] the link was not made ready:', error));
   try {
     await Promise.race([
       scriptTaken.promise,

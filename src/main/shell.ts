@@ -1,6 +1,4 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import type { BrowserViewer } from '../core/actor.ts';
-import { CAPTAIN } from '../core/actor.ts';
 import { dataPath } from '../core/common/dataFolder.ts';
 import { JoinedHome, type JoinedRecord, type LeftHome } from '../core/connection/joinedHome.ts';
 import type { HostApp } from '../core/host.ts';
@@ -10,6 +8,7 @@ import { corePartMissing } from '../shared/i18n/messages.ts';
 import type { CoreInvokeChannel, InvokeResponse } from '../shared/ipc.ts';
 import type { JoinResult, ThisMac } from '../shared/records/thisMac.ts';
 import { Attendance, type PresenceWatch } from './attendance.ts';
+import type { LocalWindow } from './link/localWindow.ts';
 import type { StartedConnection } from './link/startConnection.ts';
 import type { OpenPage } from './openOutside.ts';
 import type { RequestDoor } from './requestDoor.ts';
@@ -41,9 +40,6 @@ export interface ShellWindows {
   readonly speak: (language: string | undefined) => void;
 }
 
-/** So long a window has the thread to itself, which loading the link would hold. */
-const DRAWN_MS = 1_000;
-
 /**
  * Owns where the steerwright lives that the windows show: on this computer, whose core then runs here, or on another one
  * that it joined.
@@ -55,7 +51,9 @@ export class Shell implements RequestDoor {
   #core: Core | null = null;
   /** The one core that this process ever starts. */
   #starting: Promise<Core> | undefined;
-  #connection: Promise<StartedConnection | undefined> | undefined;
+  #connection: StartedConnection | undefined;
+  /** How the windows reach the core that runs here. */
+  #window: LocalWindow | undefined;
   #stopHearing: (() => void) | undefined;
   #view: ViewBackend | undefined;
   /** Requests wait while the windows change from one steerwright to the other. */
@@ -95,16 +93,24 @@ export class Shell implements RequestDoor {
   ): Promise<InvokeResponse<Channel>> {
     await this.#changing;
     if (this.#view) return this.#view.dispatch(channel, args, viewer);
+    if (this.#window) return this.#window.dispatch(channel, args, viewer);
     if (!this.#core) throw new Error(corePartMissing());
-    return this.#core.dispatch(channel, args, CAPTAIN, viewer);
+    return this.#core.dispatch(channel, args, undefined, viewer);
+  }
+
+  /** Resolves once all that the core told before this was asked has come here, or can't come. */
+  async heard(): Promise<void> {
+    // An answer follows the pushes that were sent before it.
+    await this.dispatch('amx:app:healthcheck', []).catch(() => {});
   }
 
   thisMac(): ThisMac {
     if (this.#view) return this.#view.thisMac();
     const left = this.#joined.left();
-    if (!left) return { role: 'home', left };
+    const counts = this.#window?.counts();
+    if (!left) return { role: 'home', left, ...counts };
     const { at: _, ...told } = left;
-    return { role: 'home', left: told };
+    return { role: 'home', left: told, ...counts };
   }
 
   /** How the windows look, once whoever answers them is there. */
@@ -129,7 +135,6 @@ export class Shell implements RequestDoor {
         this.#stopHearing?.();
         await this.#endBackends();
         this.#core = null;
-        this.#connection = undefined;
         await this.#startView(record);
       });
       return { ok: true };
@@ -179,29 +184,32 @@ export class Shell implements RequestDoor {
     const core = await this.#starting;
     this.#core = core;
     if (this.#attendance) core.services.someoneHere.tell(this.#attendance.here);
-    this.#stopHearing = core.events.subscribe((...push) => {
-      if (push[0] === 'amx:window:captain-on-phone') this.#attendance?.captainOnPhone();
-      this.#options.tell(...push);
+    this.#stopHearing = core.events.subscribe((...[channel]) => {
+      if (channel === 'amx:window:captain-on-phone') this.#attendance?.captainOnPhone();
     });
-    const { headless } = this.#options;
-    this.#connection = headless ? this.#connect(core) : this.#onceDrawn().then(() => this.#connect(core));
-    // A command that runs without a window is there for others; a window draws before it thinks of them.
-    if (headless) await this.#connection;
+    await this.#connect(core);
+    if (!this.#options.headless && !this.#ending.signal.aborted) await this.#openLocalWindow(core);
   }
 
-  async #onceDrawn(): Promise<void> {
-    await delay(DRAWN_MS, undefined, { signal: this.#ending.signal }).catch(() => {});
-  }
-
-  async #connect(core: Core): Promise<StartedConnection | undefined> {
+  async #connect(core: Core): Promise<void> {
     try {
-      if (this.#ending.signal.aborted) return undefined;
+      if (this.#ending.signal.aborted) return;
       const { startConnection } = await import('./link/startConnection.ts');
-      return this.#ending.signal.aborted ? undefined : await startConnection(core, this.#options.app);
+      this.#connection = await startConnection(core, this.#options.app);
     } catch (error) {
       console.error('[shell] no other computer can reach this one:', error);
-      return undefined;
     }
+  }
+
+  async #openLocalWindow(core: Core): Promise<void> {
+    const { app, tell, windows } = this.#options;
+    const { LocalWindow } = await import('./link/localWindow.ts');
+    this.#window = new LocalWindow({
+      ...{ core, tell, door: dataPath(app.userDataDir, 'local-door') },
+      openPage: windows?.openPage ?? (async () => {}),
+      placeChanged: () => this.#tellPlace(),
+    });
+    await this.#window.start();
   }
 
   async #startView(record: JoinedRecord): Promise<void> {
@@ -256,7 +264,10 @@ export class Shell implements RequestDoor {
 
   async #endBackends(): Promise<void> {
     await this.#view?.dispose();
-    await (await this.#connection)?.close();
+    await this.#window?.dispose();
+    this.#window = undefined;
+    await this.#connection?.close();
+    this.#connection = undefined;
     await this.#core?.dispose();
   }
 

@@ -54,8 +54,7 @@ test('the events of one pass reach every window together and in order, before th
   const second = await webView.openWindow({ address: 'app-page://window/index.html', title: 'x' });
   const events = Array.from({ length: 10 }, (_, place) => delta(String(place)));
   for (const event of events) app.shell.core?.events.emit('amx:event', event);
-  assert.deepEqual(eventsOf(window), []);
-  await null;
+  await webView.request(window, 'amx:app:fence');
   assert.deepEqual([eventsOf(window), eventsOf(second)], [[events], [events]]);
 
   const last = delta('last');

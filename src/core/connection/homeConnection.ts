@@ -91,6 +91,7 @@ export class HomeConnection implements WorkDevices {
   readonly #orders = new Map<number, { client: LinkClient; answer: PromiseWithResolvers<unknown> }>();
   readonly #stops: readonly (() => void)[];
   #orderCount = 0;
+  #hadClient = false;
   #hold: string | undefined;
 
   constructor(options: HomeConnectionOptions) {
@@ -233,6 +234,7 @@ export class HomeConnection implements WorkDevices {
       },
     });
     this.#clients.add(client);
+    this.#hadClient = true;
   }
 
   #hear(client: LinkClient, frame: ClientFrame): void {
@@ -357,8 +359,8 @@ export class HomeConnection implements WorkDevices {
       (asker ?? views.at(-1))?.send({ t: 'live', channel, payload });
       return;
     }
-    // Nobody could come for what was missed before the first device is paired.
-    if (this.#clients.size === 0 && !this.#options.devices.any()) {
+    // Nobody could come back for what was missed before anybody was here.
+    if (!this.#hadClient && !this.#options.devices.any()) {
       this.#journal.skip();
       return;
     }

@@ -219,8 +219,16 @@ export class HomeLink implements WorkHome {
       this.#wake.resolve();
       return;
     }
-    const silent = setTimeout(() => socket.terminate(), WAKE_MS);
-    socket.once('pong', () => clearTimeout(silent));
+    let isHeard = false;
+    const end = () => {
+      if (!isHeard) socket.terminate();
+    };
+    // After a busy moment the answer may lie here unread.
+    const silent = setTimeout(() => setImmediate(end), WAKE_MS);
+    socket.once('pong', () => {
+      isHeard = true;
+      clearTimeout(silent);
+    });
     socket.once('close', () => clearTimeout(silent));
     this.#out?.probe();
   }

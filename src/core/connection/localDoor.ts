@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
+import type { Writable } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { z } from 'zod';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
@@ -21,8 +22,8 @@ export type DoorRun = Readonly<z.infer<typeof runSchema>>;
 export interface LocalDoorOptions {
   readonly folder: string;
   readonly run: DoorRun;
-  /** Takes a window's connection. */
-  readonly connected: (socket: WebSocket) => void;
+  /** Takes a window's connection, with what carries its frames. */
+  readonly connected: (socket: WebSocket, stream: Writable) => void;
   /** Answers the captain's own command, once its key was checked. */
   readonly command: (request: IncomingMessage, response: ServerResponse) => void;
 }
@@ -45,7 +46,7 @@ export class LocalDoor {
     const server = new HomeServer({
       identities: [identity],
       admit: (request) => (showsKey(request, key) ? 0 : 401),
-      connected,
+      connected: (socket, { socket: stream }) => connected(socket, stream),
       request: (request, response) => {
         const refusal = refusalOf(request, key);
         if (refusal) refuse(request, response, ...refusal);
@@ -120,7 +121,6 @@ export async function askLocalDoor(folder: string, request: object): Promise<str
 const runs = new WeakMap<WebSocket, DoorRun>();
 
 /** Opens a window's connection to the core that runs here. */
-// Waits for a window beside a command that runs the app.
 export async function dialLocalDoor(folder: string): Promise<WebSocket> {
   const door = readLocalDoor(folder);
   if (!door) throw new Error('Ambrovex does not run here now.');

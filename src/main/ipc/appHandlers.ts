@@ -17,7 +17,8 @@ export function appHandlers(options: AppHandlersOptions) {
   const { shell, openPage, openPath, flushEvents, quit } = options;
   return hostHandlers({
     // Answers and pushes reach a page in the order they were sent.
-    'amx:app:fence': () => {
+    'amx:app:fence': async () => {
+      await shell.heard();
       flushEvents();
       return OK;
     },

@@ -23,12 +23,23 @@ const UNREADABLE = /^$|^malformed request$|^unknown request$|\bamx:[a-z]|\[objec
  * fault of the program, it is one that fits the request.
  */
 export function readableError(channel: string, error: unknown): string {
-  // The saved record speaks as a database does.
-  if (sqliteCode(error) > 0) return plainProblem(String(error));
-  if (FAULTS.some((fault) => error instanceof fault) || isShapeFault(error)) return fallback(channel);
+  const fault = faultWords(channel, error);
+  if (fault !== undefined) return fault;
   let words = errorWords(error).replace(SHAPE_REFUSAL, '').trim();
   while (CLASS_NAMES.test(words)) words = words.replace(CLASS_NAMES, '');
   return UNREADABLE.test(words) ? fallback(channel) : words;
+}
+
+/**
+ * What to say of an error that tells of a fault in the program; nothing for any other. Only the process that threw it can
+ * tell: elsewhere all of them are plain text.
+ */
+export function faultWords(channel: string, error: unknown): string | undefined {
+  // The saved record speaks as a database does.
+  if (sqliteCode(error) > 0) return plainProblem(String(error));
+  return FAULTS.some((fault) => error instanceof fault) || isShapeFault(error)
+    ? fallback(channel)
+    : undefined;
 }
 
 /** The schema library's errors word the shape of data. */

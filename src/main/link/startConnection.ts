@@ -10,6 +10,7 @@ import type { HostApp } from '../../core/host.ts';
 import type { Core } from '../../core/index.ts';
 import { nameHome } from '../../shared/i18n/here.ts';
 import { isCoreInvokeChannel } from '../../shared/ipc.ts';
+import { faultWords } from '../ipc/readableError.ts';
 import { captainCommands } from './captainCommands.ts';
 
 export interface StartedConnection {
@@ -30,9 +31,16 @@ export async function startConnection(
     events,
     devices: devicePairing,
     leave: (deviceId) => devices.leave(deviceId),
-    dispatch: (channel, args, actor, viewer) => {
+    dispatch: async (channel, args, actor, viewer) => {
       if (!isCoreInvokeChannel(channel)) throw new Error(`Rejected ${channel}: unknown request`);
-      return dispatch(channel, args, actor, viewer);
+      try {
+        return await dispatch(channel, args, actor, viewer);
+      } catch (error) {
+        const words = faultWords(channel, error);
+        if (words === undefined) throw error;
+        console.error(`[link] ${channel} failed:`, error);
+        throw new Error(words);
+      }
     },
     name: () => name,
     now: ticker.now,
@@ -44,7 +52,7 @@ export async function startConnection(
   const door = await LocalDoor.open({
     folder: dataPath(userDataDir, 'local-door'),
     run: { pid: process.pid, startedAt: new Date().toISOString() },
-    connected: (socket) => connection.adopt(socket),
+    connected: (socket, stream) => connection.adopt(socket, stream),
     command: captainCommands(services),
   });
   return {

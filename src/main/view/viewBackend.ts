@@ -18,9 +18,9 @@ import {
   parseInvokeRequest,
 } from '../../shared/ipc.ts';
 import { splitDialAddress } from '../../shared/link/dialAddress.ts';
-import type { ZwEvent } from '../../shared/records/event.ts';
 import type { ThisMac } from '../../shared/records/thisMac.ts';
 import { WINDOW_VALUE_OF, type WindowAsked } from '../../shared/records/windowAsk.ts';
+import { leadsSomewhere } from '../link/leadsSomewhere.ts';
 import { type OpenPage, openOutside } from '../openOutside.ts';
 import { homeOnlyRequests } from './homeOnlyRequests.ts';
 import { SignInPages } from './signInPages.ts';
@@ -49,14 +49,6 @@ export interface ViewBackendOptions {
 
 /** How long what a window reads at its start waits for the home to be reached. */
 const FIRST_CONTACT_MS = 10_000;
-
-/** They would move the window back to where somebody was led earlier. */
-const LEADS_SOMEWHERE: ReadonlySet<string> = new Set<ZwEvent['type']>([
-  'settings_shown',
-  'task_record_shown',
-  'open_card_shown',
-  'past_card_shown',
-]);
 
 const SYSTEMS = { darwin: 'macos', linux: 'linux', win32: 'windows' } as const;
 
@@ -202,7 +194,7 @@ export class ViewBackend {
     if (this.#isReplaying && !isMissed) this.#isReplaying = false;
     switch (push[0]) {
       case 'amx:event':
-        if (!isMissed || !LEADS_SOMEWHERE.has(push[1].type)) this.#options.tell(...push);
+        if (!isMissed || !leadsSomewhere(push[1])) this.#options.tell(...push);
         return;
       case 'amx:shell:preferences':
         // Its look is its own.
