@@ -1,3 +1,4 @@
+import type { HostTaskBrowser } from '../shared/browser/engine.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { FrameLibPins } from '../shared/records/frameLib.ts';
 import type { MediaProbe } from './media/mediaProbe.ts';
@@ -182,7 +183,7 @@ export interface HostFrameLib {
 /**
  * Everything the core needs from the program it runs in, and nothing more. An absent capability is one this
  * host does not have: what would use it says so and works without it. Areas that need a capability of their
- * own (task browsers, secret custody, updates) add it here with its type beside its owner.
+ * own (secret custody, updates) add it here with its type beside its owner.
  */
 export interface HostCapabilities {
   readonly app: HostApp;
@@ -215,6 +216,9 @@ export interface HostCapabilities {
   /** Only in builds that record when they stop answering. */
   readonly watchdog?: HostWatchdog | undefined;
   readonly windowState?: () => WindowState;
+  /** Absent where tasks have no browsers. It starts nothing before the first page is opened. */
+  // Waits for the home's wiring of task browsers.
+  readonly taskBrowser?: HostTaskBrowser;
   /** Plays the recordings that cards show. */
   readonly mediaProbe?: MediaProbe | undefined;
 }

@@ -52,6 +52,8 @@ export const DATA_FOLDER = {
   launches: 'computer',
   /** The paired devices, and the key by which they know this computer. */
   devices: 'computer',
+  /** The browser profile with the sign-ins that the captain kept for tasks. */
+  'kept-browser': 'computer',
   'word-profile.json': 'computer',
   'word-profile-2.json': 'computer',
   'word-profile-3.json': 'computer',
@@ -64,6 +66,7 @@ export const DATA_FOLDER = {
   'clock-passes.jsonl': 'remade',
 
   browser: 'remade',
+  'task-browsers': 'remade',
   'task-channel': 'remade',
   'crew-git': 'remade',
   'window-theme': 'remade',

@@ -1,11 +1,13 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { dataPath } from '../../core/common/dataFolder.ts';
 import type { HostApp, HostCapabilities, HostChildSpawner } from '../../core/host.ts';
 import { bareEnv } from '../../core/processes/bareEnv.ts';
 import { DATABASE_FILE } from '../../core/storage/compatibility.ts';
 import { corePageClosed } from '../../shared/i18n/messages.ts';
 import { openOutside } from '../openOutside.ts';
+import { TaskBrowserHost } from '../webview/taskBrowser/taskBrowserHost.ts';
 import { browserProbe } from './mediaProbe.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
@@ -38,6 +40,12 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
         confinedTo: [dirname(fileURLToPath(PANEL_SERVER))],
       }),
     mediaProbe: browserProbe(process.env, 'linux'),
+    taskBrowser: new TaskBrowserHost({
+      env: process.env,
+      platform: 'linux',
+      scratch: dataPath(app.userDataDir, 'task-browsers'),
+      kept: dataPath(app.userDataDir, 'kept-browser'),
+    }),
     ...secretsHost(app),
   };
 }

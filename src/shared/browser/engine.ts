@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 import type { BrowserKey, ScrollDirection } from './browserKeys.ts';
 import type { TaskBrowserInput, TaskBrowserSize } from './taskBrowser.ts';
 

@@ -5,7 +5,12 @@ import { createServer, request as httpRequest, type IncomingMessage, type Server
 import { type AddressInfo, isIP, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream';
-import { type BrowserProxy, GUARD_ERROR_HEADER, GUARD_SIGN_IN_HOST } from '../../../shared/browser/engine.ts';
+import {
+  type BrowserProxy,
+  GUARD_ERROR_HEADER,
+  GUARD_SIGN_IN_HOST,
+  REFUSED_BY_CORE,
+} from '../../../shared/browser/engine.ts';
 import { type AddressKind, addressKind, neverReachable } from '../../common/addressKind.ts';
 import { type Resolver, resolveBySystem } from '../../common/checkedLookup.ts';
 import { isLoopbackHost } from '../destinations.ts';
@@ -221,7 +226,7 @@ interface Refused {
 }
 
 const REFUSED: Readonly<Record<GuardRefusal['kind'], Refused>> = {
-  private: { status: 403, phrase: 'Forbidden', error: 'ERR_BLOCKED_BY_CLIENT' },
+  private: { status: 403, phrase: 'Forbidden', error: REFUSED_BY_CORE },
   unresolved: { status: 502, phrase: 'Bad Gateway', error: 'ERR_NAME_NOT_RESOLVED' },
   unreachable: { status: 502, phrase: 'Bad Gateway', error: 'ERR_CONNECTION_REFUSED' },
 };

@@ -114,15 +114,8 @@ export class Browser {
     return this.#within(START_LIMIT_MS, promise);
   }
 
-  /** Resolves once the browser's process is gone: after its end of the pipe, it still writes its profile. */
-  async close(): Promise<void> {
-    const { child } = this.#launched;
-    const isGone = child.pid === undefined || child.exitCode !== null || child.signalCode !== null;
-    const gone = isGone ? undefined : new Promise((resolve) => child.once('exit', resolve));
-    ignoreEnd(this.pipe.browser.send('Browser.close'));
-    const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS);
-    await Promise.all([gone, this.pipe.ended]);
-    clearTimeout(timer);
+  close(): Promise<void> {
+    return endBrowser(this.#launched.child, this.pipe);
   }
 
   #take({ sessionId, targetInfo }: AttachedTarget): void {
@@ -174,7 +167,17 @@ export function ignoreEnd(...calls: readonly (Promise<unknown> | undefined)[]): 
   for (const call of calls) call?.catch(() => {});
 }
 
-function pipeOf({ stdio: [, , , commands, messages] }: ChildProcess): DevToolsPipe {
+/** Resolves once the browser's process is gone: after its end of the pipe, it still writes its profile. */
+export async function endBrowser(child: ChildProcess, pipe: DevToolsPipe): Promise<void> {
+  const isGone = child.pid === undefined || child.exitCode !== null || child.signalCode !== null;
+  const gone = isGone ? undefined : new Promise((resolve) => child.once('exit', resolve));
+  ignoreEnd(pipe.browser.send('Browser.close'));
+  const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS);
+  await Promise.all([gone, pipe.ended]);
+  clearTimeout(timer);
+}
+
+export function pipeOf({ stdio: [, , , commands, messages] }: ChildProcess): DevToolsPipe {
   if (!(commands instanceof Writable && messages instanceof Readable))
     throw new Error('No pipe to the browser.');
   return new DevToolsPipe(commands, messages);

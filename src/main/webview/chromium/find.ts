@@ -30,6 +30,12 @@ export function findBrowser(
   return placesOf(env, platform).find(isProgram) ?? null;
 }
 
+/** The installed Google Chrome alone, or null. */
+export function findChrome(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string | null {
+  const isChrome = (path: string) => /google[- ]chrome|\\Google\\Chrome\\/i.test(path);
+  return placesOf(env, platform).find((path) => isChrome(path) && isExecutable(path)) ?? null;
+}
+
 function placesOf(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): readonly string[] {
   if (platform === 'darwin') {
     const folders = ['/Applications', ...(env.HOME ? [`${env.HOME}/Applications`] : [])];

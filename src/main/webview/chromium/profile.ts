@@ -21,16 +21,16 @@ const APP_PREFERENCES = {
  * Makes the browser's profile ready for a start. Only for a caller that holds the app's own lock: the locks that
  * an earlier browser left are taken away, since one that names another computer would stop the start with a
  * question. Gives the names of the windows whose size and place the browser remembers. Done at once: whoever
- * starts the browser loads the rest of the program meanwhile.
+ * starts the browser loads the rest of the program meanwhile. `own` are more preferences of the caller's.
  */
-export function prepareProfile(folder: string): Set<string> {
+export function prepareProfile(folder: string, own: Preferences = {}): Set<string> {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   const locks = readdirSync(folder).filter((name) => name.startsWith('Singleton'));
   for (const name of locks) rmSync(join(folder, name), { force: true });
   const path = join(folder, PREFERENCES);
   const saved = readRecord(existsSync(path) ? readFileSync(path, 'utf8') : '');
   const places = withEarlierPlaces(recordIn(recordIn(saved, 'browser'), 'app_window_placement'));
-  const preferences = { ...APP_PREFERENCES, browser: { app_window_placement: places } };
+  const preferences = { ...APP_PREFERENCES, ...own, browser: { app_window_placement: places } };
   writeFileSync(path, JSON.stringify(merged(saved, preferences)), { mode: 0o600 });
   return new Set(Object.keys(places));
 }

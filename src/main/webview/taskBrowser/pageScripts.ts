@@ -1,0 +1,79 @@
+// What runs inside a page for the app: each a function's own text, with nothing from outside it.
+
+/** Called on a field, or on whatever else holds text that can be edited. */
+export const SELECT_ALL = `function () {
+  if (typeof this.select === 'function') return this.select();
+  const range = document.createRange();
+  range.selectNodeContents(this);
+  const selection = getSelection();
+  selection.removeAllRanges();
+  selection.addRange(range);
+}`;
+
+/** Called on a list with the text of the option to choose. */
+export const CHOOSE = `function (wanted) {
+  if (!(this instanceof HTMLSelectElement)) return { kind: 'not-a-list' };
+  const plain = (text) => text.replace(/\\s+/g, ' ').trim();
+  const options = [...this.options];
+  const same = (change) => options.find(({ text }) => change(plain(text)) === change(plain(wanted)));
+  const option = same((text) => text) ?? same((text) => text.toLowerCase());
+  if (!option || option.disabled) return { kind: 'no-match', options: options.map(({ text }) => plain(text)) };
+  this.focus();
+  if (this.multiple) option.selected = true;
+  else this.selectedIndex = option.index;
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+  return { kind: 'chosen' };
+}`;
+
+/** Whether an element stands on the page and is drawn nowhere. */
+export const IS_HIDDEN = `function () {
+  const element = this instanceof Element ? this : this.parentElement;
+  return Boolean(element?.isConnected) && element.getClientRects().length === 0;
+}`;
+
+/**
+ * Readies the page to tell when the wheel has moved it: answers whether it will move at all. The second one is the promise
+ * of that end.
+ */
+export const AWAIT_SCROLL = (down: boolean, limit: number): string => `(() => {
+  const moves = (element) => {
+    const room = element.scrollHeight - element.clientHeight;
+    const shown = element === document.scrollingElement || /auto|scroll/.test(getComputedStyle(element).overflowY);
+    return shown && room > 1 && (${down} ? element.scrollTop < room - 1 : element.scrollTop > 0);
+  };
+  let element = document.elementFromPoint(innerWidth / 2, innerHeight / 2) ?? document.scrollingElement;
+  const isFrame = element?.tagName === 'IFRAME';
+  while (element && !moves(element)) element = element.parentElement;
+  if (!element && !isFrame) return false;
+  globalThis.scrolled = new Promise((resolve) => {
+    document.addEventListener('scrollend', resolve, { once: true, capture: true });
+    setTimeout(resolve, ${limit});
+  });
+  return true;
+})()`;
+export const SCROLL_ENDED = 'globalThis.scrolled';
+
+/** Resolves once the page has drawn what it was just told. */
+export const NEXT_FRAME = 'new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))';
+
+interface Retouch {
+  readonly png: string;
+  readonly crop: { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
+  readonly covered: readonly Retouch['crop'][];
+}
+
+/** Cuts a picture to size and paints over parts of it; answers the new one as base64. */
+export const RETOUCH = ({ png, crop, covered }: Retouch): string => `(async () => {
+  const bytes = Uint8Array.from(atob('${png}'), (character) => character.charCodeAt(0));
+  const picture = await createImageBitmap(new Blob([bytes], { type: 'image/png' }));
+  const { x, y, width, height } = ${JSON.stringify(crop)};
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d');
+  context.drawImage(picture, -x, -y);
+  context.fillStyle = '#808080';
+  for (const box of ${JSON.stringify(covered)}) context.fillRect(box.x - x, box.y - y, box.width, box.height);
+  const made = new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer());
+  let text = '';
+  for (let at = 0; at < made.length; at += 8192) text += String.fromCharCode(...made.subarray(at, at + 8192));
+  return btoa(text);
+})()`;
