@@ -1,6 +1,7 @@
 import type { HostTaskBrowser } from '../shared/browser/engine.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { FrameLibPins } from '../shared/records/frameLib.ts';
+import type { BuildSharing } from '../shared/records/sharing.ts';
 import type { MediaProbe } from './media/mediaProbe.ts';
 
 export type HostPlatform = 'darwin' | 'win32' | 'linux';
@@ -15,6 +16,8 @@ export interface HostApp {
   readonly flavor: BuildFlavor;
   /** A run from source that names no data folder of its own, so that it runs on the person's own data. */
   readonly sourceOnOwnData?: boolean;
+  /** Absent in a build that shares nothing, as every run from source is one. */
+  readonly sharing?: BuildSharing | undefined;
   /** Whether this program shows a window of its own, where outside pages can open. */
   readonly ownWindow: boolean;
 }

@@ -55,6 +55,8 @@ import { createSecrets } from './secrets/createSecrets.ts';
 import { startSecrets } from './secrets/startSecrets.ts';
 import { createSettling } from './settling/createSettling.ts';
 import { startSettling } from './settling/startSettling.ts';
+import { createSharing } from './sharing/createSharing.ts';
+import { startSharing } from './sharing/startSharing.ts';
 import { createSql } from './sql/createSql.ts';
 import { createSteerwright } from './steerwright/createSteerwright.ts';
 import { startSteerwright } from './steerwright/startSteerwright.ts';
@@ -121,6 +123,7 @@ export function createServices(ground: CoreGround) {
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun)
     .with(createObserve)
+    .with(createSharing, startSharing)
     .with(() => ({}), startFreeze);
   home.start(home.services);
   return home.services;

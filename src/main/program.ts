@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { HostApp, HostWatchdog } from '../core/host.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
+import type { BuildSharing } from '../shared/records/sharing.ts';
 import {
   appDataFolder,
   chooseUserDataDir,
@@ -16,6 +17,7 @@ export interface Program {
   /** An installed build, not a run from source. */
   readonly packaged: boolean;
   readonly flavor: BuildFlavor;
+  readonly sharing?: BuildSharing | undefined;
   /** Absent in builds that don't record when they stop answering, and where no app runs. */
   readonly watchdog?: HostWatchdog | undefined;
 }
@@ -25,6 +27,7 @@ interface Manifest {
   readonly version: string;
   /** Written by packaging alone: a clone has none, and works on the installed app's data. */
   readonly flavor?: BuildFlavor;
+  readonly sharing?: BuildSharing;
 }
 
 export function thisProgram(): Program {
@@ -34,6 +37,7 @@ export function thisProgram(): Program {
     version: manifest.version,
     packaged: manifest.flavor !== undefined,
     flavor: manifest.flavor ?? 'release',
+    sharing: manifest.sharing,
   };
 }
 
@@ -45,8 +49,8 @@ export function dataFolderOf({ args, packaged, flavor }: Program): DataFolderCho
 
 /** What the core is told of this program and its data folder. */
 export function hostApp(program: Program) {
-  const { version, packaged, flavor } = program;
+  const { version, packaged, flavor, sharing } = program;
   const { kind, dir } = dataFolderOf(program);
   const sourceOnOwnData = !packaged && !sourceRunIsolated(process.env, kind === 'switch');
-  return { version, packaged, flavor, userDataDir: dir, sourceOnOwnData } satisfies Partial<HostApp>;
+  return { version, packaged, flavor, sharing, userDataDir: dir, sourceOnOwnData } satisfies Partial<HostApp>;
 }

@@ -28,6 +28,7 @@ import { crewModelHandlers } from '../routing/handlers.ts';
 import { runbookHandlers } from '../runbooks/handlers.ts';
 import { secretHandlers } from '../secrets/handlers.ts';
 import type { CoreServices } from '../services.ts';
+import { sharingHandlers } from '../sharing/handlers.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
 import { taskHandlers } from '../tasks/handlers.ts';
@@ -88,6 +89,7 @@ export function coreHandlers(
       panelHandlers(services, read),
       deviceHandlers(services.devices),
       observeHandlers(services),
+      sharingHandlers(services.sharing),
     ],
     AWAITED_CHANNELS,
   );

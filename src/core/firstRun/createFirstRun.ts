@@ -6,6 +6,7 @@ import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CustomConnections } from '../accounts/customApi/customConnections.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import type { SharingService } from '../sharing/sharingService.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { type FirstRunOptions, FirstRunService } from './firstRun.ts';
@@ -23,11 +24,16 @@ export interface FirstRunGround {
   };
 }
 
-export function createFirstRun(ground: FirstRunGround) {
+export interface FirstRunAwaits {
+  readonly sharing: Pick<SharingService, 'reached'>;
+}
+
+export function createFirstRun(ground: FirstRunGround, later: () => FirstRunAwaits) {
   const { settings, ticker, tasks, cards, thinking } = ground;
   const firstRun = new FirstRunService({
     settings,
     now: ticker.now,
+    report: (step) => later().sharing.reached(`ftue_${step}`),
     facts: {
       gateOpen: () => !thinking.isProvided(freshCheckOf(ground)?.accountId),
       freshCheck: () => freshCheckOf(ground),

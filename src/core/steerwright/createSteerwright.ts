@@ -23,7 +23,7 @@ import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
-import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
+import { SteerwrightAgent, type SteerwrightOptions, type SteerwrightTurnOutcome } from './agent.ts';
 import { crewFacts } from './context/crewFacts.ts';
 import { directionFacts } from './context/directionFacts.ts';
 import { repoFacts } from './context/repoFacts.ts';
@@ -71,6 +71,7 @@ export function createSteerwright(ground: SteerwrightGround) {
   const { modelSlots, quota, decisions, usage, supervisor } = ground;
   const { tasks, repos, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
+  const steerwrightTurns = new Listeners<[outcome: SteerwrightTurnOutcome]>();
   const appRequests = new AppRequests();
   const flagship = new Flagship({
     vault: accounts,
@@ -91,6 +92,7 @@ export function createSteerwright(ground: SteerwrightGround) {
     recordUsage: (used) => usage.record(used),
     heldStarts: supervisor.members.heldStarts,
     recordTurn: (decision) => decisions.recordTurn(decision),
+    turnEnded: steerwrightTurns.tell,
     wakesRead: (rowIds, cardIds) => ground.scheduler.turnEnded(rowIds, cardIds),
     tools: buildSteerwrightTools({ ...ground, appRequests }),
     seat: {
@@ -167,6 +169,8 @@ export function createSteerwright(ground: SteerwrightGround) {
     thinking,
     /** Told of each message of the captain's once it is accepted. */
     captainTurns,
+    /** Told of each turn that is over. */
+    steerwrightTurns,
   };
 }
 

@@ -79,6 +79,8 @@ export const ACTION_EXCEPTIONS = {
   'amx:secrets:enroll': ['credential', 'It offers a key that approves uses of secrets.'],
   'amx:settings:key-reminders:answer': ['step-of-another', 'It answers what the core asked of the window.'],
   'amx:settings:keys:set': ['own-screen', 'Keys are recorded by pressing them.'],
+  'amx:settings:sharing:viewed': ['own-screen', 'It records that the captain was told.'],
+  'amx:settings:sharing:answer': ['own-screen', 'The captain answers it themselves.'],
   'amx:settings:local-orchestrator:set': ['machinery', 'Only a run from source has it.'],
 } as const satisfies Readonly<Record<Extract<Uncovered, CoreInvokeChannel>, Excuse>>;
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { COST_LIMIT_DEFAULT_USD } from '../records/costLimit.ts';
 import { dictationSchema } from '../records/dictation.ts';
+import { SHARING_SWITCHES } from '../records/sharing.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 
 const presence = {
@@ -21,6 +22,21 @@ export const generalActions = {
     toRequest: ({ enabled }) => [enabled],
     readValue: (enabled) => ({ enabled }),
     done: ({ enabled }) => `notifications ${onOrOff(enabled)}`,
+  }),
+
+  sharing: actionLine({
+    area: 'general',
+    tier: 'asked',
+    line: 'Turns on or off what the app shares about itself: "diagnostics" are anonymous events of the app, "contribution" shares decision records.',
+    change: 'amx:settings:sharing:set',
+    current: 'amx:settings:sharing:get',
+    value: z.strictObject({ what: z.enum(SHARING_SWITCHES), enabled: z.boolean() }),
+    toRequest: ({ what, enabled }) => [what, enabled],
+    readValue: ({ diagnostics, contribution }) => ({
+      diagnostics: diagnostics.enabled,
+      contribution: contribution.enabled,
+    }),
+    done: ({ what, enabled }) => `${what} ${onOrOff(enabled)}`,
   }),
 
   'cost-limit': actionLine({

@@ -5,6 +5,12 @@ import { dictationSchema } from '../records/dictation.ts';
 import { savedKeymapReadSchema, savedKeymapSchema } from '../records/keymap.ts';
 import { layoutSchema } from '../records/layout.ts';
 import { SETTINGS_SECTION_NAMES } from '../records/settingsSections.ts';
+import {
+  SHARING_ANSWERS,
+  SHARING_SWITCHES,
+  sharingPreviewSchema,
+  sharingViewSchema,
+} from '../records/sharing.ts';
 import { summaryPointSchema, summaryPointViewSchema } from '../records/summaryPoint.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import {
@@ -101,6 +107,25 @@ export const settingsRequests = {
   'amx:settings:panels:set': { request: switchOnly, response: panelsSwitchSchema, ...viewsChange },
   'amx:settings:personal-resources:get': { request: noArguments, response: z.boolean(), ...viewsRead },
   'amx:settings:personal-resources:set': { request: switchOnly, response: z.boolean(), ...viewsChange },
+  'amx:settings:sharing:get': { request: noArguments, response: sharingViewSchema, ...viewsRead },
+  'amx:settings:sharing:set': {
+    request: z.tuple([z.enum(SHARING_SWITCHES), z.boolean()]),
+    response: sharingViewSchema,
+    ...viewsChange,
+  },
+  /** Exactly what would leave the computer. */
+  'amx:settings:sharing:preview': { request: noArguments, response: sharingPreviewSchema, ...viewsRead },
+  /** The person was told what diagnostics are. */
+  'amx:settings:sharing:viewed': {
+    request: z.tuple([z.literal('diagnostics')]),
+    response: sharingViewSchema,
+    ...viewsChange,
+  },
+  'amx:settings:sharing:answer': {
+    request: z.tuple([z.enum(SHARING_ANSWERS)]),
+    response: sharingViewSchema,
+    ...viewsChange,
+  },
   'amx:settings:summary-point:get': { request: noArguments, response: summaryPointViewSchema, ...viewsRead },
   'amx:settings:summary-point:set': {
     request: z.tuple([summaryPointSchema]),
@@ -111,6 +136,7 @@ export const settingsRequests = {
 
 export const settingsPushes = {
   'amx:shell:preferences': { payload: shellPreferencesSchema, surface: 'core' },
+  'amx:settings:sharing': { payload: sharingViewSchema, surface: 'core' },
   'amx:settings:dictation': { payload: dictationSchema, surface: 'core' },
   /** Asks this computer's windows for their key reminders, or has them changed first. */
   'amx:settings:key-reminders': {

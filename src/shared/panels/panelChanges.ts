@@ -103,6 +103,7 @@ export const PANEL_CHANGES = {
   'runbook-copy': panelChangeRunbookCopy,
   'secret-end-read': null,
   'secrets-open': null,
+  sharing: null,
   'show-in-dock': panelChangeShowInDock,
   'show-settings': null,
   'show-task': null,

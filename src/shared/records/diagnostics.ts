@@ -1,8 +1,6 @@
-// Waits for the sharing of diagnostics.
+import { fieldNames } from '../common/fieldNames.ts';
 
 /** What a field of a diagnostics event can be. There is no text: nothing a person wrote can leave the computer. */
-export const DIAGNOSTIC_FIELD_TYPES = ['enumeration', 'boolean', 'number'] as const;
-
 type DiagnosticField =
   | { readonly type: 'enumeration'; readonly values: readonly string[] }
   | { readonly type: 'boolean' }
@@ -35,7 +33,7 @@ export const DIAGNOSTIC_EVENTS = {
 } as const satisfies Readonly<Record<string, DiagnosticEventSpec>>;
 
 export type DiagnosticEventName = keyof typeof DIAGNOSTIC_EVENTS;
-export const DIAGNOSTIC_EVENT_NAMES: readonly string[] = Object.keys(DIAGNOSTIC_EVENTS);
+export const DIAGNOSTIC_EVENT_NAMES: readonly DiagnosticEventName[] = fieldNames(DIAGNOSTIC_EVENTS);
 
 /** A code word, which nobody's own text can pass for. */
 const CODE_WORD = /^[a-z][a-z0-9_]{0,31}$/;

@@ -210,12 +210,10 @@ export class SettingsStore {
     this.set(SETTINGS.runbooks, states);
   }
 
-  // Waits for the sharing of diagnostics.
   getSharing(): SharingState {
     return this.get(SETTINGS.sharing);
   }
 
-  // Waits for the sharing of diagnostics.
   setSharing(sharing: SharingState): void {
     this.set(SETTINGS.sharing, sharing);
   }

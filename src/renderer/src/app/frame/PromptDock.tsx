@@ -3,6 +3,8 @@ import { ComposerNoticeView } from '../../composer/ComposerNoticeView.tsx';
 import { MainMessage } from '../../composer/MainMessage.tsx';
 import { LAST_TURN_LANE, LastTurn } from '../../lastTurn/LastTurn.tsx';
 
+import { SharingNotice } from './SharingNotice.tsx';
+
 /** The foot of the window: the last turn, the main message, and the notices under it. */
 export function PromptDock() {
   return (
@@ -14,6 +16,7 @@ export function PromptDock() {
       </div>
       <PromptNotices>
         <ComposerNoticeView />
+        <SharingNotice />
       </PromptNotices>
     </div>
   );

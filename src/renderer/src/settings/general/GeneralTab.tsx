@@ -14,9 +14,19 @@ import { SavedSwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
+import { SharingGroup } from './SharingGroup.tsx';
 import { YourPanelsRow } from './YourPanelsRow.tsx';
 
 export function GeneralTab() {
+  return (
+    <>
+      <GeneralGroup />
+      <SharingGroup />
+    </>
+  );
+}
+
+function GeneralGroup() {
   return (
     <SettingGroup title={panelSettingsGeneral()}>
       <SteerwrightModelRow held={useSteerwrightSeat()} />
