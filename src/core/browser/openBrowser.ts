@@ -4,7 +4,7 @@ import type { BrowserProxy, HostBrowserPage, HostFileChooser } from '../../share
 import type { TaskBrowserSize } from '../../shared/browser/taskBrowser.ts';
 import { PageLog } from './pageLog.ts';
 import type { PageNotices } from './pageNotices.ts';
-import type { RefBook } from './refBook.ts';
+import type { BookCount, RefBook } from './refBook.ts';
 
 /** Whose hands a browser is in; nothing while the crewmate drives it, or nobody. */
 export type BrowserControl = 'waiting' | 'taking' | 'captain';
@@ -63,6 +63,7 @@ export class OpenPage {
     this.answered = undefined;
     this.chooser = undefined;
     this.moved = undefined;
+    this.log.errors = 0;
   }
 }
 
@@ -88,6 +89,11 @@ export interface OpenBrowser {
   did: string | undefined;
   /** When a command last used it. */
   usedAt: number;
+  /** How the task's browser before it ended, until the crewmate was told. */
+  earlier: string | undefined;
+  readonly books: BookCount;
+  /** Books with such a number, or a lower one, are of the task's earlier browsers. */
+  readonly booksBefore: number;
   /** The captain opened it with a click of their own. */
   readonly byCaptain: boolean;
   /** The project's folder that is served for its page. */

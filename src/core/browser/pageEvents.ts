@@ -54,6 +54,9 @@ export interface PageEventsHost {
 /** What a page logs when a request was refused, which the refusal itself says better. */
 const SAID_BY_REFUSAL = /ERR_BLOCKED_BY_CLIENT|ERR_TUNNEL_CONNECTION_FAILED/;
 
+/** What a page logs by itself without anything being wrong: a site without an icon, a payload for who is signed in. */
+const NOISE = /favicon\.ico|[?&]_rsc=/;
+
 /** What each event of a page does to its browser. One of a page that left, or of a browser that stopped, does nothing. */
 export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEventsHost): HostBrowserEvents {
   const { notices } = browser;
@@ -101,7 +104,9 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
       else entry.chooser = chooser;
     },
     onPageError(text) {
-      if (!SAID_BY_REFUSAL.test(text)) notices.keep('errors', text);
+      if (isWithCaptain(browser) || SAID_BY_REFUSAL.test(text) || NOISE.test(text)) return;
+      entry.log.errors += 1;
+      notices.keep('errors', text);
     },
     onConsole: (line) => entry.log.onConsole(line),
     onNetwork: (event) => entry.log.onNetwork(event),

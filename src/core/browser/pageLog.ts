@@ -21,6 +21,8 @@ export class PageLog {
   readonly #lines: ConsoleLine[] = [];
   /** While the captain holds the page, both are theirs, and kept for nobody. */
   isPaused = false;
+  /** How many errors the document has logged. */
+  errors = 0;
 
   get requests(): readonly Readonly<RequestRow>[] {
     return [...this.#requests.values()];
@@ -52,10 +54,5 @@ export class PageLog {
     if (this.isPaused) return;
     this.#lines.push(line);
     if (this.#lines.length > ROWS_MAX) this.#lines.shift();
-  }
-
-  clear(): void {
-    this.#requests.clear();
-    this.#lines.length = 0;
   }
 }

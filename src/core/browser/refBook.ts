@@ -10,27 +10,35 @@ export interface NamedElement {
   readonly label: string;
 }
 
+/** Numbers the books of a task, which go on over its documents and its browsers. */
+export class BookCount {
+  newest: number;
+
+  constructor(newest = 0) {
+    this.newest = newest;
+  }
+}
+
 /** Names the elements of one document for the crewmate, and knows what it typed into them. */
 export class RefBook {
-  readonly #take: () => number;
+  readonly #count: BookCount;
   #number: number | undefined;
   readonly #places = new Map<number | string, number>();
   readonly #elements = new Map<number, NamedElement>();
   readonly #typed = new Map<number, string>();
 
-  /** `take` counts the task's books; it is asked once a first element gets its name. */
-  constructor(take: () => number) {
-    this.#take = take;
+  constructor(count: BookCount) {
+    this.#count = count;
   }
 
-  /** Nothing while no element has a name. */
+  /** Taken as the first element gets its name, and nothing before. */
   get number(): number | undefined {
     return this.#number;
   }
 
   /** An element keeps its ref for as long as its document lasts. */
   refOf(element: NamedElement): string {
-    this.#number ??= this.#take();
+    this.#number ??= ++this.#count.newest;
     const key = element.target ?? element.id;
     const place = this.#places.get(key) ?? this.#places.size + 1;
     this.#places.set(key, place);

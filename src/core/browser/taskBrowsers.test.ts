@@ -75,8 +75,7 @@ test('each stop says why: to the captain, to the record and to the next command'
     const fact = browsers.fact('t');
     assert(fact?.state === 'stopped');
     assert.deepEqual([fact.stopped, fact.site, fact.url], [stopped, 'localhost:5173', `${SITE}/signup`]);
-    assert.equal(browsers.stopWords('t', true), words);
-    assert.equal(browsers.stopWords('t'), undefined);
+    assert.equal(browsers.stopWords('t'), words);
     assert.deepEqual(notes, note === undefined ? [] : [`t: ${note}`]);
     assert(guards.every(({ closed }) => closed));
   }

@@ -22,7 +22,7 @@ import {
 } from './openBrowser.ts';
 import { type CaptainsHalf, type PageEventsHost, pageEvents } from './pageEvents.ts';
 import { PageNotices } from './pageNotices.ts';
-import { RefBook } from './refBook.ts';
+import { BookCount, RefBook } from './refBook.ts';
 
 /** A browser that nobody used for so long stops. */
 export const TASK_BROWSER_IDLE_MS = 30 * 60_000;
@@ -67,7 +67,7 @@ export interface BrowserOpening {
 interface TaskPlace {
   readonly queue: QueueOfOne;
   generation: number;
-  books: number;
+  readonly books: BookCount;
   /** How often the task closed: a browser that was on its way then has no task. */
   closes: number;
   browser?: OpenBrowser | undefined;
@@ -121,6 +121,11 @@ export class TaskBrowsers {
     this.#captain = half;
   }
 
+  /** Has a browser show the page that an address belongs in, before its crewmate opens it there. */
+  async pageFor(browser: OpenBrowser, url: string): Promise<void> {
+    await this.#captain?.pageFor(browser, url);
+  }
+
   get openCount(): number {
     return this.#open().length;
   }
@@ -156,12 +161,9 @@ export class TaskBrowsers {
     this.#options.onChange(taskId);
   }
 
-  /** How the task's last browser ended: "was stopped by the captain". Taken, it is told no more. */
-  stopWords(taskId: string, take = false): string | undefined {
-    const place = this.#places.get(taskId);
-    const words = place?.stopWords;
-    if (place && take) place.stopWords = undefined;
-    return words;
+  /** How the task's last browser ended, as "was stopped by the captain", until the next one opens and says so. */
+  stopWords(taskId: string): string | undefined {
+    return this.#places.get(taskId)?.stopWords;
   }
 
   /**
@@ -189,11 +191,7 @@ export class TaskBrowsers {
 
   /** The refs of a page's next document. Their numbers go on across the task's browsers. */
   newBook(taskId: string): RefBook {
-    const place = this.#placeOf(taskId);
-    return new RefBook(() => {
-      place.books += 1;
-      return place.books;
-    });
+    return new RefBook(this.#placeOf(taskId).books);
   }
 
   /** Opens an empty page for a task without a browser. Throws `BrowsersFullError`, and what the engine throws. */
@@ -211,6 +209,7 @@ export class TaskBrowsers {
       }
       place.browser = browser;
       place.stopped = undefined;
+      place.stopWords = undefined;
       kept.drop(taskId);
       note(taskId, opening.note);
       return browser;
@@ -254,7 +253,8 @@ export class TaskBrowsers {
     place.stopped = this.#stoppedFact(browser, stopped);
     place.stopWords = stopWords(stopped, goneReason);
     place.browser = undefined;
-    this.#endCommand(taskId, "This task's browser stopped.");
+    // The crewmate's own command to stop it goes on.
+    if (stopped !== 'crewmate') this.#endCommand(taskId, "This task's browser stopped.");
     const words = stopNote(stopped);
     if (words !== undefined) this.#options.note(taskId, words);
     this.#captain?.onStopped(browser);
@@ -320,7 +320,13 @@ export class TaskBrowsers {
     const browser: OpenBrowser = {
       ...{ taskId, generation: place.generation, guard, pages: [first], selected: first, control: undefined },
       ...{ wasHeld: false, ...reach, notices, size: TASK_BROWSER_PAGE, did: undefined, usedAt: this.#now() },
-      ...{ byCaptain, ends: new AsyncDisposableStack() },
+      ...{
+        byCaptain,
+        ends: new AsyncDisposableStack(),
+        earlier: place.stopWords,
+        books: place.books,
+        booksBefore: place.books.newest,
+      },
     };
     browser.ends.defer(() => guard.close());
     try {
@@ -371,6 +377,7 @@ export class TaskBrowsers {
     return {
       fact: { ...fact, url, quit: true },
       ...(browser.folder !== undefined && { folder: browser.folder }),
+      books: browser.books.newest,
       signIns: [...(this.#captain?.signInsOf(browser.taskId) ?? [])],
     };
   }
@@ -386,7 +393,11 @@ export class TaskBrowsers {
   #placeOf(taskId: string): TaskPlace {
     const known = this.#places.get(taskId);
     if (known) return known;
-    const place: TaskPlace = { queue: new QueueOfOne(), generation: 0, books: 0, closes: 0 };
+    const place: TaskPlace = {
+      ...{ queue: new QueueOfOne(), generation: 0, closes: 0 },
+      // A ref from before the app quit names nothing in this run.
+      books: new BookCount(this.#options.kept.of(taskId)?.books),
+    };
     this.#places.set(taskId, place);
     return place;
   }

@@ -52,6 +52,8 @@ export const CREWMATE_BROWSER_INPUTS = {
     reason: words.optional(),
   }),
   pages: z.strictObject({}),
+  /** The crewmate needs the captain's help no more. */
+  withdraw: z.strictObject({}),
   close: z.strictObject({ page: z.int().optional() }),
 } as const;
 

@@ -1,11 +1,10 @@
 // Waits for the home's wiring of task browsers.
 
 import type { BrowserNode } from '../../../shared/browser/engine.ts';
-import { withoutQuery } from '../openBrowser.ts';
 import type { RefBook } from '../refBook.ts';
-import type { SeenNode, SeenPage } from './crewEyes.ts';
 import { isField, isRichField } from './fields.ts';
-import { hideKeys, holdsKey } from './pageKeys.ts';
+import { holdsKey, withoutTheirs } from './pageKeys.ts';
+import type { SeenNode, SeenPage } from './seenPage.ts';
 import { walkPage } from './walkPage.ts';
 
 const VALUE_HIDDEN = '[value hidden]';
@@ -30,7 +29,7 @@ export function carefulPage(nodes: readonly BrowserNode[], book: RefBook): SeenP
         (left, value) => left.replaceAll(value, VALUE_HIDDEN),
         text,
       );
-    const words = (text: string) => hideKeys(withoutValues(text));
+    const words = (text: string) => withoutTheirs(withoutValues(text));
     const isWithheld = withheld.has(node.id);
     const repeats = node.role === 'StaticText' && withoutValues(node.name) !== node.name;
     if (isWithheld || repeats) covered.push(element);
@@ -38,7 +37,7 @@ export function carefulPage(nodes: readonly BrowserNode[], book: RefBook): SeenP
     const { description = '' } = node.properties;
     const properties = Object.entries(node.properties).map(([name, of]) => [
       name,
-      typeof of === 'string' ? words(name === 'url' ? withoutQuery(of) : of) : of,
+      typeof of === 'string' ? words(of) : of,
     ]);
     showsKey ||= [node.name, value ?? '', String(description)].some(holdsKey);
     seen.push({

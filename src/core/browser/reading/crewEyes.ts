@@ -4,35 +4,23 @@ import type { BrowserNode } from '../../../shared/browser/engine.ts';
 import { type OpenBrowser, withoutQuery } from '../openBrowser.ts';
 import type { RefBook } from '../refBook.ts';
 import { carefulPage } from './carefulPage.ts';
-import { hideKeys } from './pageKeys.ts';
-
-/** A node as the crewmate may read it. */
-export interface SeenNode extends BrowserNode {
-  /** It has a value, which is not the crewmate's to read. */
-  readonly isWithheld?: true;
-}
-
-export interface SeenPage {
-  readonly nodes: readonly SeenNode[];
-  /** Elements that show what was withheld, for pictures; without a number, one that can't be covered. */
-  readonly covered: readonly (number | undefined)[];
-  readonly showsKey: boolean;
-}
+import { hideKeys, withoutTheirs } from './pageKeys.ts';
+import type { SeenNode, SeenPage } from './seenPage.ts';
 
 /**
  * What a crewmate may know of its browser's pages. All that it is told of them goes through here: titles, addresses and
  * notices by themselves, and outlines, passages, options and pictures by the nodes that they are made from.
  */
 export interface CrewEyes {
-  /** The captain has held the browser, so that its pages may show what is theirs. */
+  /** The captain has held the browser, or is signed in there, so that its pages may show what is theirs. */
   readonly isCareful: boolean;
   words(text: string): string;
   address(url: string): string;
   page(nodes: readonly BrowserNode[], book: RefBook): SeenPage;
 }
 
-export function eyesFor({ wasHeld }: Pick<OpenBrowser, 'wasHeld'>): CrewEyes {
-  return wasHeld ? CAREFUL : OPEN;
+export function eyesFor({ wasHeld, pages }: Pick<OpenBrowser, 'wasHeld' | 'pages'>): CrewEyes {
+  return wasHeld || pages.some(({ isKept }) => isKept) ? CAREFUL : OPEN;
 }
 
 /** The page is the crewmate's own work. */
@@ -46,7 +34,7 @@ const OPEN: CrewEyes = {
 /** No key, no query of an address, and of each field only what the crewmate itself typed. */
 const CAREFUL: CrewEyes = {
   isCareful: true,
-  words: hideKeys,
+  words: withoutTheirs,
   address: (url) => hideKeys(withoutQuery(url)),
   page: carefulPage,
 };

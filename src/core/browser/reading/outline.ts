@@ -3,8 +3,8 @@
 import { cutText } from '../../../shared/common/cutText.ts';
 import { oneLine } from '../../../shared/common/oneLine.ts';
 import type { RefBook } from '../refBook.ts';
-import type { SeenNode } from './crewEyes.ts';
 import { isField } from './fields.ts';
+import type { SeenNode } from './seenPage.ts';
 import { walkPage } from './walkPage.ts';
 
 /** So much of a passage stands on its line. */

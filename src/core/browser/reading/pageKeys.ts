@@ -1,5 +1,7 @@
 // Waits for the home's wiring of task browsers.
 
+import { withoutQuery } from '../openBrowser.ts';
+
 /** Stands where a key stood. */
 export const KEY_HIDDEN = '[key hidden]';
 
@@ -13,6 +15,11 @@ const RANDOM =
 /** The words without the access keys among them, and all else as it is. */
 export function hideKeys(words: string): string {
   return words.replace(PREFIXED, KEY_HIDDEN).replace(RANDOM, KEY_HIDDEN);
+}
+
+/** The same, without what a sign-in put into the addresses among them. */
+export function withoutTheirs(words: string): string {
+  return hideKeys(words.replace(/https?:\/\/[^\s"'<>]+/gi, withoutQuery));
 }
 
 export function holdsKey(words: string): boolean {

@@ -1,7 +1,7 @@
 // Waits for the home's wiring of task browsers.
 
 import { cutText } from '../../../shared/common/cutText.ts';
-import type { SeenNode } from './crewEyes.ts';
+import type { SeenNode } from './seenPage.ts';
 
 const FULL_TEXT_MAX = 20_000;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { BrowserNode } from '../../../shared/browser/engine.ts';
-import { RefBook } from '../refBook.ts';
+import { BookCount, RefBook } from '../refBook.ts';
 import { changesOf } from './changes.ts';
 import { type CrewEyes, eyesFor } from './crewEyes.ts';
 import { type OutlineLine, outlinePage } from './outline.ts';
@@ -13,8 +13,8 @@ type Part = Partial<Omit<BrowserNode, 'id' | 'childIds'>> & {
   readonly in?: readonly Part[];
 };
 
-const OPEN = eyesFor({ wasHeld: false });
-const CAREFUL = eyesFor({ wasHeld: true });
+const OPEN = eyesFor({ wasHeld: false, pages: [] });
+const CAREFUL = eyesFor({ wasHeld: true, pages: [] });
 const PAGE = 'http://localhost:5173/signup?step=1';
 
 function nodesOf(...parts: readonly Part[]): readonly BrowserNode[] {
@@ -30,13 +30,7 @@ function nodesOf(...parts: readonly Part[]): readonly BrowserNode[] {
   return nodes;
 }
 
-function book(): RefBook {
-  let books = 0;
-  return new RefBook(() => {
-    books += 1;
-    return books;
-  });
-}
+const book = () => new RefBook(new BookCount());
 
 function read(nodes: readonly BrowserNode[], eyes: CrewEyes = OPEN, refs: RefBook = book()) {
   const { lines } = outlinePage(eyes.page(nodes, refs).nodes, refs, eyes.address(PAGE));
@@ -98,12 +92,8 @@ test('a page reads as a line for each element that matters', () => {
 });
 
 test('a ref names one element of one document', () => {
-  let books = 0;
-  const take = () => {
-    books += 1;
-    return books;
-  };
-  const [first, second] = [new RefBook(take), new RefBook(take)];
+  const count = new BookCount();
+  const [first, second] = [new RefBook(count), new RefBook(count)];
   read(nodesOf(text('only words')), OPEN, first);
   assert.equal(first.number, undefined, 'a page without controls takes no number');
   const [send, pay]: Part[] = [
