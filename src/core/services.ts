@@ -13,6 +13,8 @@ import { startBoard } from './board/startBoard.ts';
 import { createCards } from './cards/createCards.ts';
 import { createClock } from './clock/createClock.ts';
 import { appPathsFor } from './common/paths.ts';
+import { createComputers } from './computers/createComputers.ts';
+import { startComputers } from './computers/startComputers.ts';
 import { createConversation } from './conversation/createConversation.ts';
 import { createCrew } from './crew/createCrew.ts';
 import { startCrew } from './crew/startCrew.ts';
@@ -105,6 +107,7 @@ export function createServices(ground: CoreGround) {
     .with(createResetWeigher)
     .with(createCards)
     .with(createSecrets, startSecrets)
+    .with(createComputers, startComputers)
     .with(createDevices)
     .with(createProjects, startProjects)
     .with(createKnowledge)

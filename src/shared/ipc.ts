@@ -3,6 +3,7 @@ import { activityRequests } from './channels/activity.ts';
 import { automationPushes, automationRequests } from './channels/automations.ts';
 import { browserPushes, browserRequests } from './channels/browser.ts';
 import { cardPushes, cardRequests } from './channels/cards.ts';
+import { computerRequests } from './channels/computers.ts';
 import { decisionPushes, decisionRequests } from './channels/decisions.ts';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
 import { devicePushes, deviceRequests } from './channels/devices.ts';
@@ -30,6 +31,7 @@ export const invokeContract = {
   ...automationRequests,
   ...browserRequests,
   ...cardRequests,
+  ...computerRequests,
   ...decisionRequests,
   ...knowledgeRequests,
   ...deviceRequests,

@@ -12,6 +12,7 @@ import { auth } from './pageApi/auth.ts';
 import { automation } from './pageApi/automation.ts';
 import { browser } from './pageApi/browser.ts';
 import { cards } from './pageApi/cards.ts';
+import { computers } from './pageApi/computers.ts';
 import { conversation } from './pageApi/conversation.ts';
 import { decisions } from './pageApi/decisions.ts';
 import { devices } from './pageApi/devices.ts';
@@ -50,6 +51,7 @@ export const PAGE_API = {
   automation,
   browser,
   cards,
+  computers,
   conversation,
   decisions,
   knowledge,

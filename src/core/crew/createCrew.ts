@@ -17,6 +17,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
+import type { ComputersArea } from '../computers/createComputers.ts';
 import type { GitDoors } from '../forge/door/gitDoors.ts';
 import { resolveCommitName, withCommitName } from '../git/commitName.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
@@ -133,6 +134,8 @@ export interface CrewGround extends StartsGround {
   readonly workspace: WorkspaceService;
   readonly jobs: JobManager;
   readonly agentPrograms: AgentPrograms;
+  readonly leftBehind: ComputersArea['leftBehind'];
+  readonly keepJobs: ComputersArea['keepJobs'];
   readonly taskCommands: AxiArea['taskCommands'];
   readonly gitDoors: GitDoors;
   readonly sessions: { readonly pi: SessionFactory; readonly claude: SessionFactory };
@@ -229,6 +232,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   });
   const toolParts: CrewToolPart[] = [
     (task) => panelWork.toolsFor(task),
+    (task) => leftRunning.toolsFor(task),
     (task) => reports.toolsFor(task),
     ({ id }) =>
       ground.crewmateCards.toolsOf(
@@ -273,7 +277,11 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     moved: (taskId, { provider, id }, accountId) =>
       tasks.turns.goOnWith(taskId, { model: `${provider}/${id}`, accountId }),
   });
-  const leftRunning = new LeftRunning({ paths, tasks, agentPrograms: ground.agentPrograms });
+  const leftRunning = new LeftRunning({
+    ...{ tasks, notify },
+    leftBehind: ground.leftBehind,
+    keepJobs: ground.keepJobs,
+  });
   const ending: CrewEnding = new CrewEnding({
     tasks,
     jobs,

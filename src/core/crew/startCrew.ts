@@ -13,6 +13,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
+import type { LeftRunning } from './ending/leftRunning.ts';
 import type { CrewEnding } from './ending/taskEnding.ts';
 import { COST_CARD } from './holds/costCard.ts';
 import { STALL_CARD } from './standing/ladderCard.ts';
@@ -26,6 +27,7 @@ export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
   readonly panelWork: Pick<PanelWork, 'watch'>;
+  readonly leftRunning: Pick<LeftRunning, 'goOn'>;
   readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
   readonly cardActions: Pick<CardActions, 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
@@ -57,6 +59,7 @@ export function startCrew(services: StartedCrew): void {
   for (const { taskId } of cards.snapshot()) if (taskId !== undefined) tasks.placement.settleGate(taskId);
   closing.defer(services.secretNews.subscribe((taskId) => void turns.serveLane(taskId)));
   costLimits.checkAll();
+  void services.leftRunning.goOn();
   const follow: CoreEventSink = (...push) => {
     if (push[0] !== 'amx:event') return;
     services.crewLiveText.apply(push[1]);

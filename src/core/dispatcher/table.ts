@@ -6,6 +6,7 @@ import { automationHandlers } from '../automations/handlers.ts';
 import { batchHandlers } from '../batches/handlers.ts';
 import { boardHandlers } from '../board/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
+import { computerHandlers } from '../computers/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import { crewHandlers } from '../crew/handlers.ts';
 import { crewmateTabHandlers } from '../crew/turns/handlersTab.ts';
@@ -55,6 +56,7 @@ export function coreHandlers(
     [
       activityHandlers(services.activity),
       automationHandlers(services),
+      computerHandlers(services),
       usageHandlers(services.recordReader),
       sqlHandlers(services.sql),
       appHandlers(host),

@@ -185,6 +185,14 @@ export interface CrewmateToolDelegate {
   ) => Promise<string>;
   /** For work on the captain's own panels. Without an id, all that the crewmate changed. */
   readonly onPlacePanel?: (panelId: string | undefined, call: CrewCall) => Promise<string>;
+  /** What the crewmate set up on its computer: how it stops with the task or, for a job that stays, is looked after. */
+  readonly onDeclareRunning?: (
+    running: { readonly label: string } & (
+      | { readonly stop: string }
+      | { readonly check: string; readonly remove: string }
+    ),
+    call: CrewCall,
+  ) => Promise<string>;
   readonly onStartProgram?: (program: StartProgramInput, call: CrewCall) => Promise<string>;
   /** Reads or writes what outlives tasks. What doesn't fit is answered in words and never thrown. */
   readonly onKnowledge?: (asked: AskedKnowledge, call: CrewCall) => Promise<string>;

@@ -36,6 +36,7 @@ function crewmate() {
     onDownloadArtifact: noting,
     onKnowledge: noting,
     onStartProgram: noting,
+    onDeclareRunning: noting,
     onPlacePanel: words,
   } satisfies CrewmateToolDelegate;
   const tools = bindTools(CREWMATE_TOOLS, delegate);

@@ -8,6 +8,7 @@ import {
 } from './changeTools.ts';
 import { GITHUB_READ_TOOL, GITHUB_WRITE_TOOL, WEB_READ_TOOL } from './codeHostTools.ts';
 import type { CrewmateTool } from './crewmateTool.ts';
+import { DECLARE_RUNNING_TOOL } from './declareRunning.ts';
 import { READ_KNOWLEDGE_TOOL, RECORD_KNOWLEDGE_TOOL } from './knowledgeTools.ts';
 import { PLACE_PANEL_TOOL } from './placePanel.ts';
 import {
@@ -43,5 +44,6 @@ export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
   READ_KNOWLEDGE_TOOL,
   RECORD_KNOWLEDGE_TOOL,
   START_PROGRAM_TOOL,
+  DECLARE_RUNNING_TOOL,
   PLACE_PANEL_TOOL,
 ];

@@ -3,6 +3,7 @@ import { ANSWER_WORDS } from './answers.ts';
 import { BATCH_WAKE_WORDS } from './batches.ts';
 import { CAPTAIN_WORDS } from './captain.ts';
 import { CHECK_WORDS } from './checks.ts';
+import { COMPUTER_WORDS } from './computers.ts';
 import { CORRECTION_REVIEW_WORDS } from './corrections.ts';
 import { COST_WORDS } from './costs.ts';
 import { CREWMATE_WORDS } from './crewmate.ts';
@@ -33,6 +34,7 @@ const families = {
   ...BATCH_WAKE_WORDS,
   ...CAPTAIN_WORDS,
   ...CHECK_WORDS,
+  ...COMPUTER_WORDS,
   ...CORRECTION_REVIEW_WORDS,
   ...COST_WORDS,
   ...CREWMATE_WORDS,

@@ -9,6 +9,7 @@ import { deviceActions } from './devices.ts';
 import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
+import { keptJobActions } from './keptJobs.ts';
 import { knowledgeActions } from './knowledge.ts';
 import { modelActions } from './models.ts';
 import { panelActions, panelRemoveActions } from './panels.ts';
@@ -25,6 +26,7 @@ const lines = {
   ...ambientMusicActions,
   ...projectActions,
   ...automationActions,
+  ...keptJobActions,
   ...panelRemoveActions,
   ...forgeActions,
   ...deviceActions,

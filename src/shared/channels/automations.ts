@@ -8,6 +8,7 @@ import {
   automationSpecSchema,
   RULE_NOTES_MAX_CHARS,
 } from '../records/automation.ts';
+import { keptJobsViewSchema, keptJobViewSchema } from '../records/keptJob.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
@@ -54,6 +55,25 @@ export const automationRequests = {
   'amx:automation:notes:set': {
     request: z.tuple([idSchema, z.string().max(RULE_NOTES_MAX_CHARS)]),
     response: z.array(automationNotesSchema),
+    ...viewsChange,
+  },
+  /** Jobs that outlived their tasks. */
+  'amx:automation:kept': { request: noArguments, response: keptJobsViewSchema, ...viewsRead },
+  /** Runs the job's own check. */
+  'amx:automation:kept-check': {
+    request: z.tuple([idSchema]),
+    response: keptJobViewSchema,
+    ...viewsChange,
+  },
+  /** Where the removal fails, the job is answered as it stands then. */
+  'amx:automation:kept-remove': {
+    request: z.tuple([idSchema]),
+    response: z.object({ id: z.string(), removed: z.boolean(), job: keptJobViewSchema.optional() }),
+    ...viewsChange,
+  },
+  'amx:automation:kept-forget': {
+    request: z.tuple([idSchema]),
+    response: z.object({ id: z.string() }),
     ...viewsChange,
   },
 } as const satisfies RequestDeclarations;

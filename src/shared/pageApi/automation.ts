@@ -10,5 +10,9 @@ export const automation = {
   runs: 'amx:automation:runs',
   notes: 'amx:automation:notes',
   setNotes: 'amx:automation:notes:set',
+  kept: 'amx:automation:kept',
+  checkKept: 'amx:automation:kept-check',
+  removeKept: 'amx:automation:kept-remove',
+  forgetKept: 'amx:automation:kept-forget',
   onChanged: 'amx:automation:changed',
 } as const satisfies PageNames;

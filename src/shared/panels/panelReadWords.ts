@@ -6,8 +6,10 @@ import type { SQL_VIEWS } from '../sql.ts';
 export const PANEL_READ_WORDS: Readonly<
   Record<Exclude<ReadName, 'sql'> | (typeof SQL_VIEWS)[number], PlainMessageName>
 > = {
+  'automation.kept': 'panelReadKept',
   'automation.preview': 'panelReadAutomations',
   'automation.rules': 'panelReadAutomations',
+  'computers.resources': 'panelReadComputers',
   'crew.counts': 'panelReadCrew',
   'knowledge.collections': 'panelReadKnowledge',
   'knowledge.concepts': 'panelReadKnowledge',

@@ -3,6 +3,7 @@ import { fieldNames } from '../common/fieldNames.ts';
 import type { InvokeResponse } from '../ipc.ts';
 import { activityReads } from './activity.ts';
 import { automationReads } from './automation.ts';
+import { computerReads } from './computers.ts';
 import { homeReads } from './home.ts';
 import { knowledgeReads } from './knowledge.ts';
 import type { NamedRead } from './namedRead.ts';
@@ -14,6 +15,7 @@ const reads = {
   ...workReads,
   ...activityReads,
   ...automationReads,
+  ...computerReads,
   ...knowledgeReads,
   ...homeReads,
   ...observeReads,

@@ -46,7 +46,6 @@ export const panelQuotaProviderSchema = quotaProviderViewSchema
 export type PanelQuotaProvider = z.infer<typeof panelQuotaProviderSchema>;
 
 /** A reading for a panel: of a fresh one exactly the fields above, whatever else the core reads. */
-// Waits for the readings of what computers have left.
 export function panelReading<Stale extends { readonly status: string }>(
   reading: Stale | FreshReading,
 ): Stale | FreshReading {

@@ -1,51 +1,53 @@
 import assert from 'node:assert/strict';
-import { rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
 import { test } from 'node:test';
-import { testFolder } from '../../../../test/standins/testCore.ts';
 import { TestTasks } from '../../../../test/standins/testTasks.ts';
-import { keptLeftoversFile } from '../../common/paths.ts';
-import type { EndedProcess } from '../../processes/endProcesses.ts';
+import type { LeftBehindFacts } from '../../../shared/records/leftBehind.ts';
+import type { LeftoversReport } from '../../running/leftBehind.ts';
+import { renderWake } from '../../wakes/renderWake.ts';
+import type { TypedWake } from '../../wakes/wake.ts';
 import { LeftRunning } from './leftRunning.ts';
 
-test('what could not be ended is kept for the captain alone, until it has gone or is ended', async (t) => {
-  const crewmatesDir = testFolder(t);
+test('the record says what came of what a task left, and the steerwright hears of what is still there', async () => {
   const tasks = new TestTasks();
-  const alive = new Set([1, 2]);
-  const programs: EndedProcess[] = [
-    { pid: 1, name: 'qemu', started: 'a', outcome: 'survived' },
-    { pid: 2, name: 'disk', started: 'b', outcome: 'survived' },
-    { pid: 3, name: 'node', started: 'c', outcome: 'ended' },
-  ];
+  const wakes: TypedWake[] = [];
+  const kept: string[] = [];
+  const facts: LeftBehindFacts = {
+    stops: [{ task: 't1', id: 's1', label: 'disk', outcome: 'failed', exitCode: 3 }],
+    programs: [],
+    runs: [],
+    kept: ['t1'],
+  };
+  const report: LeftoversReport = {
+    stops: [{ id: 's1', label: 'disk', outcome: 'failed', exitCode: 3 }],
+    programs: [{ pid: 3, name: 'node', started: 'c', outcome: 'ended' }],
+    jobs: [{ id: 's2', label: 'backup', check: 'a', remove: 'b', folder: '/kept/t1-s2' }],
+  };
   const left = new LeftRunning({
-    paths: { crewmatesDir },
     tasks: tasks.service,
-    agentPrograms: {
-      endFor: async () => programs,
-      runs: ({ pid }) => alive.has(pid),
-      endAgain: async ({ pid }) => {
-        alive.delete(pid);
-        return [];
+    notify: (wake) => wakes.push(wake),
+    keepJobs: (_, jobs) => void kept.push(...jobs.map(({ label }) => label)),
+    leftBehind: {
+      list: () => facts,
+      cutShort: () => [],
+      declaredBy: () => assert.fail(),
+      sweep: async (taskId, keeps) => {
+        assert.equal(keeps, taskId === 't1');
+        return taskId === 't1' ? report : { stops: [], programs: [], jobs: [] };
       },
     },
   });
-  tasks.file('t1');
-  await left.sweep('t1');
-  assert.deepEqual([left.list(), await left.end('t1', 1)], [[], undefined], 'an open task is its own');
+  for (const id of ['t1', 't2']) tasks.file(id);
   tasks.close('t1');
+  tasks.service.close('t2', { status: 'dropped', reason: 'discarded', actor: 'captain' });
+  for (const id of ['t1', 't2']) await left.sweep(id);
   assert.equal(
-    tasks.service.timeline('t1').find(({ kind }) => kind === 'note')?.text,
-    'ended what its crewmate had left running: node; could not end: qemu, disk',
+    tasks.lastLine('t1'),
+    'could not stop: disk; ended what its crewmate had left running: node; runs on, under Kept running: backup',
   );
-  const file = keptLeftoversFile({ crewmatesDir }, 't1');
-  assert.equal(statSync(file).mode & 0o777, 0o600);
-  assert.deepEqual(
-    left.list().map(({ task, name }) => `${task} ${name}`),
-    ['t1 qemu', 't1 disk'],
+  assert.deepEqual([kept, wakes.length], [['backup'], 1]);
+  const [wake] = wakes;
+  assert.match(
+    wake ? renderWake(wake) : '',
+    /"disk" \(its stop failed with exit code 3; task t1, s1\).*left_running/,
   );
-  assert.deepEqual([await left.end('t1', 1), await left.end('t1', 1)], ['ended', undefined]);
-  alive.delete(2);
-  assert.deepEqual(left.list(), []);
-  rmSync(join(crewmatesDir, 't1'), { recursive: true });
-  assert.deepEqual(left.list(), []);
 });

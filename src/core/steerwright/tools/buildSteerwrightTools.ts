@@ -3,6 +3,7 @@ import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CorrectionToolOwners, correctionTools } from './corrections.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
 import { type KnowledgeToolOwners, knowledgeTools } from './knowledge.ts';
+import { type LeftRunningToolOwners, leftRunningTools } from './leftRunning.ts';
 import { type PluginToolOwners, pluginTools } from './plugins.ts';
 import { type ProgramToolOwners, programTools } from './programs.ts';
 import { type ProjectToolOwners, projectTools } from './projects.ts';
@@ -21,6 +22,7 @@ export type ToolOwners = CrewToolOwners &
   ScheduleToolOwners &
   CorrectionToolOwners &
   KnowledgeToolOwners &
+  LeftRunningToolOwners &
   SupervisionOwners &
   ProjectToolOwners &
   AppToolOwners &
@@ -38,6 +40,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...scheduleTools(owners),
     ...correctionTools(owners),
     ...knowledgeTools(owners),
+    ...leftRunningTools(owners),
     ...appTools(owners),
     ...pluginTools(owners),
     ...supervisionTools(owners),

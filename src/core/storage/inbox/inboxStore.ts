@@ -109,6 +109,14 @@ export class InboxStore {
     );
   }
 
+  /** The names of all that was told about this matter, as far as they begin so. */
+  told(ref: string, prefix: string): readonly string[] {
+    const sql = 'SELECT once FROM inbox_once WHERE ref = ? AND substr(once, 1, ?) = ?';
+    return prepared(this.#db, sql)
+      .all(ref, prefix.length, prefix)
+      .map(({ once }) => String(once));
+  }
+
   /** The lane's reader was stopped: whatever lies there waits, also over a restart, until somebody speaks to it. */
   pause(taskId: string): void {
     this.#db.writeSoon(() => this.#keepOnce(taskId, PAUSED));

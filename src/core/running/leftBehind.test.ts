@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { testFolder } from '../../../test/standins/testCore.ts';
+import { keptLeftoversFile } from '../common/paths.ts';
+import { AgentPrograms } from '../processes/agentPrograms.ts';
+import type { EndedProcess } from '../processes/endProcesses.ts';
+import { runKeptJobHere } from './keptJobHere.ts';
+import { LeftBehind } from './leftBehind.ts';
+
+/** A computer with the folders of t1 and t2, which keep nothing yet. */
+function computer(t: TestContext) {
+  const folder = testFolder(t);
+  const [crewmatesDir, keptRoot] = [join(folder, 'crewmates'), join(folder, 'kept')];
+  const agentPrograms = new AgentPrograms();
+  t.after(() => agentPrograms.close());
+  const closed = new Set<string>();
+  const programs: EndedProcess[] = [];
+  const left = new LeftBehind({
+    ...{ paths: { crewmatesDir }, keptRoot, limitMs: 2_000 },
+    isClosed: (taskId) => closed.has(taskId),
+    loadRuns: () => [],
+    agentPrograms: {
+      begin: (owner) => agentPrograms.begin(owner),
+      endFor: async () => programs,
+      runs: ({ pid }) => programs.some((one) => one.pid === pid && one.outcome === 'survived'),
+      async endAgain({ pid }) {
+        programs.splice(programs.findIndex((one) => one.pid === pid));
+        return [];
+      },
+    },
+  });
+  const stop = (taskId: string, label: string, command: string) =>
+    left.declaredBy(taskId).declareStop({ label, command, cwd: folder });
+  return { left, stop, folder, crewmatesDir, keptRoot, closed, programs, agentPrograms };
+}
+
+test('what a close can not stop is kept for the captain alone, until it is stopped, dropped or ended', async (t) => {
+  const { left, stop, folder, crewmatesDir, closed, programs } = computer(t);
+  stop('t1', 'disk', 'touch stopped');
+  stop('t1', 'machine', '[ -e fixed ] || exit 3');
+  stop('t1', 'hung', 'sleep 60');
+  programs.push(
+    { pid: 1, name: 'qemu', started: 'a', outcome: 'survived' },
+    { pid: 2, name: 'node', started: 'b', outcome: 'ended' },
+  );
+  assert.deepEqual(left.list().kept, ['t1']);
+  const sweep = left.sweep('t1', true);
+  closed.add('t1');
+  assert.deepEqual([left.list().stops, left.drop('t1', 's2')], [[], { refused: 'refused' }], 'still at it');
+  assert.deepEqual(
+    (await sweep).stops.map(({ label, outcome }) => `${label} ${outcome}`),
+    ['disk ran', 'machine failed', 'hung timed-out'],
+  );
+  assert.ok(existsSync(join(folder, 'stopped')));
+  assert.equal(statSync(keptLeftoversFile({ crewmatesDir }, 't1')).mode & 0o777, 0o600);
+  const facts = left.list();
+  assert.deepEqual(
+    [facts.stops.map(({ id, exitCode, command }) => [id, exitCode, command]), facts.programs.length],
+    [
+      [
+        ['s2', 3, undefined],
+        ['s3', undefined, undefined],
+      ],
+      1,
+    ],
+  );
+  assert.match(left.list({ commands: true }).stops[0]?.command ?? '', /fixed/);
+
+  assert.deepEqual(await left.rerun('t1', 's2'), {
+    id: 's2',
+    label: 'machine',
+    outcome: 'failed',
+    exitCode: 3,
+  });
+  writeFileSync(join(folder, 'fixed'), '');
+  assert.equal(((await left.rerun('t1', 's2')) as { outcome: string }).outcome, 'ran');
+  assert.deepEqual(await left.rerun('t1', 's2'), { refused: 'refused' });
+  assert.deepEqual(
+    [left.drop('t1', 's3'), left.drop('t1', 's3')],
+    [{ label: 'hung' }, { refused: 'refused' }],
+  );
+  assert.deepEqual(await left.end('t1', 1), { name: 'qemu', outcome: 'ended' });
+  assert.deepEqual([await left.end('t1', 1), left.list().kept], [{ refused: 'refused' }, []]);
+  assert.equal(existsSync(keptLeftoversFile({ crewmatesDir }, 't1')), false);
+});
+
+test('a close that the end of the app cuts short is finished by the next start', async (t) => {
+  const { left, stop, crewmatesDir, closed } = computer(t);
+  stop('t1', 'disk', 'true');
+  stop('t2', 'disk', 'true');
+  closed.add('t1');
+  assert.deepEqual(left.cutShort(), ['t1']);
+  await left.sweep('t1', true);
+  assert.deepEqual([left.cutShort(), left.list().kept], [[], ['t2']]);
+  rmSync(join(crewmatesDir, 't2'), { recursive: true });
+  assert.deepEqual(left.list().kept, [], 'its folder has gone');
+});
+
+test('a job stays with wanted work and goes with any other, and no order reaches past its folder', async (t) => {
+  const { left, keptRoot, closed, agentPrograms, folder } = computer(t);
+  const declare = (taskId: string) =>
+    left.declaredBy(taskId).declareJob({ label: 'backup', check: 'true', remove: 'touch ../removed' });
+  const [kept, dropped] = [declare('t1'), declare('t2')];
+  assert.equal(kept.folder, join(keptRoot, 't1-s1'));
+  closed.add('t1').add('t2');
+  assert.deepEqual((await left.sweep('t1', true)).jobs, [kept]);
+  assert.deepEqual((await left.sweep('t2', false)).stops, [{ id: 's1', label: 'backup', outcome: 'ran' }]);
+  assert.deepEqual(
+    [kept, dropped].map((job) => existsSync(job.folder)),
+    [true, false],
+  );
+  const host = { keptRoot, agentPrograms };
+  mkdirSync(join(kept.folder, 'deep'));
+  for (const other of [
+    folder,
+    keptRoot,
+    `${kept.folder}/..`,
+    `${keptRoot}/../crewmates`,
+    join(kept.folder, 'deep'),
+  ]) {
+    const order = { action: 'remove', command: 'true', folder: other, taskId: 't1' } as const;
+    await assert.rejects(runKeptJobHere(host, order), /not a kept job's folder/);
+  }
+  rmSync(kept.folder, { recursive: true });
+  const check = { action: 'check', command: 'pwd > where', folder: kept.folder, taskId: 't1' } as const;
+  assert.deepEqual(await runKeptJobHere(host, check), { outcome: 'ran' });
+  assert.ok(existsSync(join(kept.folder, 'where')), 'in its own folder, made again');
+});

@@ -1,0 +1,252 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import {
+  type DeclaredJob,
+  type DeclaredStop,
+  type FailedStop,
+  failedStopSchema,
+  type LeftBehindFacts,
+  type LeftProgram,
+  leftProgramSchema,
+} from '../../shared/records/leftBehind.ts';
+import type { LoadRun } from '../../shared/records/load.ts';
+import { makeOwnerOnlyFile, makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
+import { pathSegment } from '../common/pathSegment.ts';
+import { type AppPaths, keptLeftoversFile } from '../common/paths.ts';
+import { RecordFile } from '../common/recordFile.ts';
+import type { AgentPrograms } from '../processes/agentPrograms.ts';
+import type { EndedProcess } from '../processes/endProcesses.ts';
+import { DECLARED_FILE, DeclaredRunning } from './declaredRunning.ts';
+import { runKeptJobHere } from './keptJobHere.ts';
+import { type CommandOutcome, isFolder, runTaskCommand } from './taskCommand.ts';
+
+export interface LeftBehindHost {
+  readonly paths: Pick<AppPaths, 'crewmatesDir'>;
+  /** Holds the folders of jobs that outlive their tasks. */
+  readonly keptRoot: string;
+  /** Whether a task is over, as far as this computer knows. */
+  readonly isClosed: (taskId: string) => boolean;
+  readonly agentPrograms: Pick<AgentPrograms, 'begin' | 'endAgain' | 'endFor' | 'runs'>;
+  readonly loadRuns: () => readonly LoadRun[];
+  readonly limitMs?: number;
+}
+
+export type StopOutcome = Pick<DeclaredStop, 'id' | 'label'> & CommandOutcome;
+
+/** What a close did about what its task had left running. */
+export interface LeftoversReport {
+  readonly stops: readonly StopOutcome[];
+  readonly programs: readonly EndedProcess[];
+  /** They outlive the task, with its blessing. */
+  readonly jobs: readonly DeclaredJob[];
+}
+
+export const REFUSED = { refused: 'refused' } as const;
+
+const keptSchema = z.object({
+  stops: z.array(failedStopSchema).default([]),
+  programs: z.array(leftProgramSchema),
+});
+type Kept = z.infer<typeof keptSchema>;
+interface LeftThings {
+  readonly stops: readonly FailedStop[];
+  readonly programs: readonly LeftProgram[];
+}
+
+/** Names the tasks that declared or left something, so that nobody has to look into every task's folder. */
+const INDEX_FOLDER = '.left-running';
+
+/**
+ * Stops what a task's crewmate started and left running, and keeps what could not be stopped. Only the mark in a program's
+ * environment tells whose it is: the captain's editor may have the same folder open.
+ */
+export class LeftBehind {
+  readonly #host: LeftBehindHost;
+  /** Their closes are still at it. */
+  readonly #sweeping = new Set<string>();
+
+  constructor(host: LeftBehindHost) {
+    this.#host = host;
+  }
+
+  /** How a task's crewmate says what it sets up. */
+  declaredBy(taskId: string): DeclaredRunning {
+    makeOwnerOnlyFolder(this.#index);
+    makeOwnerOnlyFile(join(this.#index, pathSegment(taskId)));
+    return this.#declared(taskId);
+  }
+
+  /**
+   * For a task whose record has closed and whose conversation has ended; its folders go only after that. `keepsJobs`: what
+   * was to outlive it does.
+   */
+  async sweep(taskId: string, keepsJobs: boolean): Promise<LeftoversReport> {
+    this.#sweeping.add(taskId);
+    try {
+      const declared = this.#declared(taskId).read();
+      const failed: FailedStop[] = [];
+      const stops: StopOutcome[] = [];
+      for (const stop of declared.stops) {
+        const outcome = await this.#run(taskId, stop);
+        stops.push({ id: stop.id, label: stop.label, ...outcome });
+        if (outcome.outcome !== 'ran') failed.push({ ...stop, ...outcome });
+      }
+      for (const job of keepsJobs ? [] : declared.jobs) {
+        const { id, label, folder, remove } = job;
+        const outcome = await runKeptJobHere(this.#host, {
+          action: 'remove',
+          command: remove,
+          folder,
+          taskId,
+        });
+        stops.push({ id, label, ...outcome });
+        if (outcome.outcome !== 'ran') failed.push({ id, label, command: remove, cwd: folder, ...outcome });
+      }
+      const programs = await this.#host.agentPrograms.endFor(taskId);
+      const survivors = programs.filter(({ outcome }) => outcome === 'survived');
+      this.#keep(taskId, { stops: failed, programs: survivors });
+      // Until here the next start would do all of it again.
+      rmSync(join(this.#folder(taskId), DECLARED_FILE), { force: true });
+      return { stops, programs, jobs: keepsJobs ? declared.jobs : [] };
+    } finally {
+      this.#sweeping.delete(taskId);
+    }
+  }
+
+  /** Closed tasks whose sweep the end of the app cut short. */
+  cutShort(): readonly string[] {
+    return this.#indexed().filter(
+      (taskId) => this.#isFinished(taskId) && existsSync(join(this.#folder(taskId), DECLARED_FILE)),
+    );
+  }
+
+  /** What goes on although its task is over. Commands are for a look on this computer alone. */
+  list({ commands = false } = {}): LeftBehindFacts {
+    const kept = this.#indexed();
+    const finished = kept.filter((taskId) => this.#isFinished(taskId));
+    return {
+      stops: finished.flatMap((task) =>
+        this.#file(task)
+          .read()
+          .stops.map(({ command, cwd, ...stop }) => ({
+            ...{ task, ...stop },
+            ...(commands && { command, cwd }),
+          })),
+      ),
+      programs: finished.flatMap((task) => this.#alive(task).map((program) => ({ task, ...program }))),
+      runs: this.#host
+        .loadRuns()
+        .flatMap(({ taskId: task, ...run }) => (this.#isFinished(task) ? { task, ...run } : [])),
+      kept: kept.toSorted(),
+    };
+  }
+
+  /** Runs a stop again that has failed. */
+  async rerun(taskId: string, stopId: string): Promise<StopOutcome | typeof REFUSED> {
+    const stop = this.#stop(taskId, stopId);
+    if (!stop) return REFUSED;
+    const outcome = await this.#run(taskId, stop);
+    await this.#host.agentPrograms.endFor(taskId);
+    // Another look may have dropped it meanwhile.
+    if (this.#stop(taskId, stopId)) {
+      const { exitCode: _, ...rest } = stop;
+      this.#replace(taskId, stopId, outcome.outcome === 'ran' ? undefined : { ...rest, ...outcome });
+    }
+    return { id: stop.id, label: stop.label, ...outcome };
+  }
+
+  /** Forgets a stop without running it. */
+  drop(taskId: string, stopId: string): { readonly label: string } | typeof REFUSED {
+    const stop = this.#stop(taskId, stopId);
+    if (!stop) return REFUSED;
+    this.#replace(taskId, stopId, undefined);
+    return { label: stop.label };
+  }
+
+  /** Tries once more to end a survivor. */
+  async end(taskId: string, pid: number): Promise<Pick<EndedProcess, 'name' | 'outcome'> | typeof REFUSED> {
+    const program = this.#isFinished(taskId) && this.#alive(taskId).find((one) => one.pid === pid);
+    if (!program) return REFUSED;
+    const ended = await this.#host.agentPrograms.endAgain(program);
+    this.#keep(taskId, { stops: this.#file(taskId).read().stops, programs: this.#alive(taskId) });
+    return { name: program.name, outcome: ended.find((one) => one.pid === pid)?.outcome ?? 'ended' };
+  }
+
+  #run(taskId: string, { command, cwd }: DeclaredStop): Promise<CommandOutcome> {
+    // The working copy goes with the close.
+    const folder = isFolder(cwd) ? cwd : this.#folder(taskId);
+    return runTaskCommand(
+      ...([this.#host.agentPrograms, taskId, { command, cwd: folder }, this.#host.limitMs] as const),
+    );
+  }
+
+  #stop(taskId: string, stopId: string): FailedStop | undefined {
+    if (!this.#isFinished(taskId)) return;
+    return this.#file(taskId)
+      .read()
+      .stops.find(({ id }) => id === stopId);
+  }
+
+  #replace(taskId: string, stopId: string, by: FailedStop | undefined): void {
+    const { stops, programs } = this.#file(taskId).read();
+    this.#keep(taskId, { programs, stops: stops.flatMap((one) => (one.id === stopId ? (by ?? []) : one)) });
+  }
+
+  #isFinished(taskId: string): boolean {
+    return this.#host.isClosed(taskId) && !this.#sweeping.has(taskId);
+  }
+
+  #alive(taskId: string): readonly LeftProgram[] {
+    return this.#file(taskId)
+      .read()
+      .programs.filter((program) => this.#host.agentPrograms.runs(program));
+  }
+
+  #keep(taskId: string, { stops, programs }: LeftThings): void {
+    if (stops.length + programs.length === 0) {
+      this.#forget(taskId);
+      return;
+    }
+    this.#file(taskId).write({
+      stops: [...stops],
+      programs: programs.map(({ pid, name, started }) => ({ pid, name, started })),
+    });
+    makeOwnerOnlyFolder(this.#index);
+    makeOwnerOnlyFile(join(this.#index, pathSegment(taskId)));
+  }
+
+  #forget(taskId: string): void {
+    rmSync(keptLeftoversFile(this.#host.paths, taskId), { force: true });
+    rmSync(join(this.#index, pathSegment(taskId)), { force: true });
+  }
+
+  /** A task whose folder has gone is forgotten. */
+  #indexed(): readonly string[] {
+    if (!existsSync(this.#index)) return [];
+    return readdirSync(this.#index).filter((taskId) => {
+      const isThere = existsSync(this.#folder(taskId));
+      if (!isThere) this.#forget(taskId);
+      return isThere;
+    });
+  }
+
+  #declared(taskId: string): DeclaredRunning {
+    return new DeclaredRunning(taskId, this.#folder(taskId), this.#host.keptRoot);
+  }
+
+  #folder(taskId: string): string {
+    return join(this.#host.paths.crewmatesDir, pathSegment(taskId));
+  }
+
+  get #index(): string {
+    return join(this.#host.paths.crewmatesDir, INDEX_FOLDER);
+  }
+
+  #file(taskId: string): RecordFile<Kept> {
+    return new RecordFile(keptLeftoversFile(this.#host.paths, taskId), keptSchema, {
+      stops: [],
+      programs: [],
+    });
+  }
+}
