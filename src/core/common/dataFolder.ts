@@ -62,6 +62,8 @@ export const DATA_FOLDER = {
   dev: 'computer',
   /** The home that this computer's window shows, with the key that lets it in. */
   joined: 'computer',
+  /** What this computer runs for another home, with all that belongs to it. */
+  work: 'computer',
 
   /** When the app stopped answering on this computer, and how its clock's passes went. */
   'freezes.jsonl': 'computer',

@@ -38,10 +38,16 @@ export interface ClaimOptions {
   readonly signal?: AbortSignal;
   /** The key of an earlier pairing, with `again`. */
   readonly identity?: KeyIdentity;
+  /** Told what the home is called. */
+  readonly heardName?: (name: string) => void;
 }
 
 const answerSchema = z.union([
-  z.object({ ok: z.literal(true), grant: z.object({ deviceId: z.string(), kind: deviceKindSchema }) }),
+  z.object({
+    ok: z.literal(true),
+    grant: z.object({ deviceId: z.string(), kind: deviceKindSchema }),
+    name: z.string().optional(),
+  }),
   z.object({ ok: z.literal(false), refused: z.string() }),
 ]);
 
@@ -49,7 +55,7 @@ const answerSchema = z.union([
 export async function claimLink(
   text: string,
   claim: DeviceClaim,
-  { target, signal, identity = createKeyIdentity() }: ClaimOptions = {},
+  { target, signal, identity = createKeyIdentity(), heardName }: ClaimOptions = {},
 ): Promise<DeviceGrant> {
   const link = parsePairingLink(text);
   if (!link) throw new ClaimRefusedError('not-a-link');
@@ -63,6 +69,7 @@ export async function claimLink(
       const socket = target ?? (await dialPinned({ address, homeKey, identity, signal }));
       const answer = answerSchema.parse(JSON.parse((await postOver(socket, CLAIM_PATH, body)).text));
       if (!answer.ok) throw new ClaimRefusedError(answer.refused);
+      if (answer.name !== undefined) heardName?.(answer.name);
       const others = [at, ...also].filter((one) => one !== address).slice(0, PAIRING_LINK_ALSO_MAX);
       return {
         ...answer.grant,

@@ -32,6 +32,8 @@ export interface ListenerDevices {
 
 export interface HomeListenerOptions {
   readonly devices: ListenerDevices;
+  /** What the home is called. */
+  readonly name: () => string;
   readonly onProblem: (line: string) => void;
   /** The addresses to listen at, besides this computer's own loopback. */
   readonly addresses?: (() => readonly string[]) | undefined;
@@ -163,7 +165,7 @@ export class HomeListener {
     const isLoopback = /^(?:::ffff:)?127\.|^::1$/.test(request.socket.remoteAddress ?? '');
     try {
       const outcome = this.#options.devices.claim(claim, { keyPin: shownPin(request), isLoopback });
-      answer(outcome.ok ? 200 : 409, outcome);
+      answer(outcome.ok ? 200 : 409, { ...outcome, ...(outcome.ok && { name: this.#options.name() }) });
     } catch (error) {
       this.#options.onProblem(`a device could not join: ${errorWords(error)}`);
       answer(500, {});

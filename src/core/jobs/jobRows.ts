@@ -8,6 +8,7 @@ export interface JobRow {
 
 /** A job that an earlier run of the app left behind. */
 export interface InterruptedJob {
+  readonly id: string;
   readonly ownerId: string;
   readonly command: string;
   /** False when that run ended without a quit. */

@@ -2,11 +2,12 @@ import { mkdir } from 'node:fs/promises';
 import { hostOfAddress } from '../../shared/forge/forgeOf.ts';
 import type { RepoSetupAnswer, RepoSetupSpec, RepoView } from '../../shared/records/repo.ts';
 import { QueueOfOne, QueuesOfOne } from '../common/queueOfOne.ts';
+import { cloneInto } from '../git/clone.ts';
 import type { NamingRule } from '../git/naming.ts';
 import { addressKey, withoutSignIn } from './address.ts';
 import type { Fleet } from './fleet.ts';
 import type { Registrations } from './registrations.ts';
-import { type BegunRepository, beginRepository, cloneInto } from './repositories.ts';
+import { type BegunRepository, beginRepository } from './repositories.ts';
 import { type NewProject, type SetupPlan, SetupPlans, type SetupPlansOptions } from './setupPlan.ts';
 
 export interface ProjectSetupsOptions extends SetupPlansOptions {

@@ -22,6 +22,7 @@ import { repoConfiguredEvent } from '../../shared/records/taskPolicies.ts';
 import { currentActor } from '../actor.ts';
 import { PERSONAL_WORKSPACE_NAME } from '../common/paths.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
+import { clearCutOffClones } from '../git/clone.ts';
 import { setManagedOriginPush } from '../git/managedPush.ts';
 import type { NamingRule } from '../git/naming.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
@@ -33,7 +34,7 @@ import { Fleet, projectName } from './fleet.ts';
 import { moveOrigin } from './originMove.ts';
 import { ProjectSetups, type SetupCheck } from './projectSetups.ts';
 import { Registrations } from './registrations.ts';
-import { beginRepository, clearCutOffClones } from './repositories.ts';
+import { beginRepository } from './repositories.ts';
 
 /** What the sign-ins to code hosts tell the registry. */
 export interface SignedInHosts {

@@ -1,29 +1,16 @@
-import { readdir, realpath, rename, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
-import { forgeOf, forgePlace } from '../../shared/forge/forgeOf.ts';
-import {
-  projectsBareRepository,
-  projectsCloneFailed,
-  projectsCloneSignIn,
-  projectsInsideRepository,
-} from '../../shared/i18n/messages.ts';
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { projectsBareRepository, projectsInsideRepository } from '../../shared/i18n/messages.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
-import { gitAsApp, STALLS, WITHOUT_HOOKS } from '../git/appGit.ts';
+import { gitAsApp } from '../git/appGit.ts';
 import { commitAt, git, gitAnswer } from '../git/gitProcess.ts';
 import { type NamingRule, namedSubject } from '../git/naming.ts';
 import { settingsOf, valuesOf } from '../git/repoConfig.ts';
-import { FailedProgramError } from '../processes/runProgram.ts';
 
 export interface BegunRepository {
   readonly initializedGit?: true;
   readonly createdInitialCommit?: true;
 }
-
-/** What git says when a host doesn't know who asks, or hides a repository from whoever that is. */
-const NEEDS_SIGN_IN =
-  /could not read (?:Username|Password)|Authentication failed|Permission denied|Repository not found|returned error: 40[134]/i;
-/** Ends the name of a clone that isn't whole yet. */
-const DRAFT = '.ambrovex-clone';
 
 /**
  * Whether a folder is a repository of its own. One whose files belong to a repository further up is refused: made a
@@ -62,41 +49,9 @@ export async function originOf(folder: string): Promise<string | null> {
   return valuesOf(await settingsOf(folder), 'remote.origin.url')[0] ?? null;
 }
 
-/** Clones an address into a new folder, which is there only once it is whole. */
-export async function cloneInto(folder: string, address: string, signal: AbortSignal): Promise<void> {
-  const place = join(folder, '..');
-  const draft = join(place, `.${basename(folder)}${DRAFT}`);
-  // What a clone left that was cut off.
-  await rm(draft, { recursive: true, force: true });
-  try {
-    await git(place, [...WITHOUT_HOOKS, ...STALLS, 'clone', '--quiet', '--', address, draft], { signal });
-    await rename(draft, folder);
-  } catch (error) {
-    await rm(draft, { recursive: true, force: true });
-    throw error instanceof FailedProgramError
-      ? new Error(whyNotCloned(address, error), { cause: error })
-      : error;
-  }
-}
-
-/** Deletes what clones into a folder left that were cut off. */
-export async function clearCutOffClones(place: string): Promise<void> {
-  for (const name of (await unlessMissing(readdir(place))) ?? []) {
-    if (name.startsWith('.') && name.endsWith(DRAFT))
-      await rm(join(place, name), { recursive: true, force: true });
-  }
-}
-
 /** Whether a folder is a repository that came from this address, by the given way to compare addresses. */
 export async function cameFrom(folder: string, isSame: (origin: string) => boolean): Promise<boolean> {
   if ((await unlessMissing(realpath(join(folder, '.git')))) === undefined) return false;
   const origin = await originOf(folder);
   return origin !== null && isSame(origin);
-}
-
-function whyNotCloned(address: string, { answer }: FailedProgramError): string {
-  const place = forgePlace(forgeOf(address));
-  if (place !== null && NEEDS_SIGN_IN.test(answer.stderr)) return projectsCloneSignIn({ place });
-  const reason = answer.stderr.trim().replace(/^(?:fatal|error): /gm, '');
-  return projectsCloneFailed({ address, reason });
 }

@@ -31,6 +31,7 @@ export class JobStore implements JobRows {
       const left = rows.filter((row) => !running.has(textColumn(row, 'id')));
       for (const row of left) this.remove(textColumn(row, 'id'));
       return left.map((row) => ({
+        id: textColumn(row, 'id'),
         ownerId: textColumn(row, 'owner_id'),
         command: textColumn(row, 'command'),
         stoppedByQuit: flagColumn(row, 'stopped_by_quit'),

@@ -59,6 +59,15 @@ export async function removeCopy(
 }
 
 /**
+ * Saves what a copy holds beyond the project's main branch under the task's kept reference, and leaves the copy as it is. Answers
+ * the commit, or null where there is nothing to save.
+ */
+export async function keepWork(ground: CopiesGround, copy: TaskCopy): Promise<string | null> {
+  const { hadWork } = await savedCopy(ground, copy);
+  return hadWork ? commitAt(copy.repoDir, keptRefFor(copy.taskId)) : null;
+}
+
+/**
  * The repository that a copy belongs to, or nothing when it is gone. One whose folder has another name by now is found
  * beside its former place.
  */

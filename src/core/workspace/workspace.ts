@@ -111,6 +111,11 @@ export interface WorkspaceService {
   /** The copy that lies in the task's folder, also where no record names it any more. */
   findTaskWorktree(taskId: string): Promise<TaskCopy | undefined>;
   /**
+   * Saves what the copy holds beyond the project under the task's kept reference, and leaves the copy as it is. Answers the commit,
+   * or null where there is nothing to save.
+   */
+  keepTaskWork(copy: TaskCopy): Promise<string | null>;
+  /**
    * Saves what the copy holds under the task's kept reference, then removes it with its branch. Throws
    * `UnsavedCopyError` and leaves everything in place when the work can't be saved just now: call again later. Another
    * call also finishes a removal that was cut short, and clears what a start left that never came to its copy.

@@ -10,7 +10,7 @@ import { installPackages } from './install.ts';
 import { landBranch } from './landing.ts';
 import { makeCopy } from './makeCopy.ts';
 import { Pool } from './pool.ts';
-import { removeCopy } from './removeCopy.ts';
+import { keepWork, removeCopy } from './removeCopy.ts';
 import { keptHead } from './savedWork.ts';
 import { Trash } from './trash.ts';
 import type { StartBase, WorkspaceOptions, WorkspacePaths, WorkspaceService } from './workspace.ts';
@@ -40,6 +40,7 @@ export function workspaceService(paths: WorkspacePaths, options: WorkspaceOption
       return makeCopy(ground, taskId, { ...request, repoDir }, dispatchBase);
     },
     findTaskWorktree: (taskId) => findCopy(paths.worktreesDir, taskId),
+    keepTaskWork: (copy) => keepWork(ground, copy),
     removeTaskWorktree: (copy, { keepBranch } = {}) => removeCopy(ground, copy, keepBranch),
     keptHead,
     branchHead: (repoDir, branch) => commitAt(repoDir, `refs/heads/${branch}`),

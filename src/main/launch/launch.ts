@@ -1,5 +1,4 @@
 import { armWatchdog, isFreezeRecorderEnabled } from '../../core/freeze/armWatchdog.ts';
-import { programPartMissing } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { dataFolderOf, type Program, thisProgram } from '../program.ts';
 import type { CommandAnswer } from '../run/runStatus.ts';
@@ -31,10 +30,10 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       const words = mode.words.filter((word) => !isDataFolderSwitch(word));
       return printed(await runLinkCommand(words, dataFolderOf(program).dir));
     }
-    case 'work':
-      await speakComputerLanguage(packaged);
-      console.error(programPartMissing({ word: mode.kind }));
-      return 1;
+    case 'work': {
+      const { workCommand } = await import('../work/workCommand.ts');
+      return workCommand(program, mode.words);
+    }
     case 'window': {
       const { launchWindow } = await import('./launchWindow.ts');
       return launchWindow(watched(program));

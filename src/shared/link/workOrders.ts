@@ -58,14 +58,14 @@ export const workOrders = {
   },
   /**
    * Hands words to the running turn. False where none runs: they are the home's again. What a turn was handed and didn't read comes back
-   * with its `turn_ended`.
+   * with its `turn_ended`. `cut`: the run there ended while it handed them over, and nobody knows whether they were read.
    */
   'amx:session:steer': {
     effect: 'change',
     request: z.tuple([
       z.strictObject({ ...ordered, text: z.string(), images: z.array(placedPictureSchema).optional() }),
     ]),
-    response: z.object({ delivered: z.boolean() }),
+    response: z.object({ delivered: z.boolean(), cut: z.literal(true).optional() }),
   },
   /**
    * Interrupts the running turn, or the client's own continuation, and answers once it has stopped; its end comes as `turn_ended`. With

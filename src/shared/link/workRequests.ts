@@ -70,7 +70,7 @@ const calledWithFiles = { request: asked({ input, copied }), response: answered,
 export const workRequests = {
   /**
    * The task's events after the home's `through`, in order, or none: asked at each contact as well, so that the home can say what it
-   * lacks. `through` is the last number that the home has; the next records follow from there, also where it fell. `kept`
+   * lacks. Records that it has already are skipped, and so are those behind a gap. `through` is the last number that the home has; the next records follow from there, also where it fell. `kept`
    * is the last one that it has made durable, and moves only with the end of a turn: that computer forgets those. It is
    * never answered from the ledger, and its call id says nothing.
    */
@@ -125,7 +125,7 @@ export const workRequests = {
           z.strictObject({
             label: words,
             short: words.optional(),
-            state: z.enum(['next', 'current', 'done', 'skipped']),
+            state: words,
           }),
         )
         .optional(),
