@@ -162,7 +162,9 @@ export class HomeListener {
     if (request.headers.origin !== undefined) return answer(403, {});
     if (request.method !== 'POST' || request.url !== CLAIM_PATH) return answer(404, {});
     const claim = await bodyOf(request);
-    const isLoopback = /^(?:::ffff:)?127\.|^::1$/.test(request.socket.remoteAddress ?? '');
+    const { remoteAddress = '', localAddress } = request.socket;
+    // This computer can also be reached from itself by its address in a network.
+    const isLoopback = /^(?:::ffff:)?127\.|^::1$/.test(remoteAddress) || remoteAddress === localAddress;
     try {
       const outcome = this.#options.devices.claim(claim, { keyPin: shownPin(request), isLoopback });
       answer(outcome.ok ? 200 : 409, { ...outcome, ...(outcome.ok && { name: this.#options.name() }) });

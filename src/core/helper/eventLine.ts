@@ -21,7 +21,6 @@ export class EventLine {
   /** The home may have started anew since it was asked last, and lost what it hadn't kept. */
   #asksAnew = false;
   #running: Promise<void> | undefined;
-  readonly #waiting = new Set<{ readonly upTo: number; readonly resolve: () => void }>();
 
   constructor(options: EventLineOptions) {
     this.#options = options;
@@ -48,15 +47,6 @@ export class EventLine {
       });
   }
 
-  /** Settles once the home has every event up to a number. */
-  flushed(upTo: number): Promise<void> {
-    if (upTo <= this.#through) return Promise.resolve();
-    const { promise, resolve } = Promise.withResolvers<void>();
-    this.#waiting.add({ upTo, resolve });
-    this.send();
-    return promise;
-  }
-
   /** An answer that comes later writes nothing: the next run may have the folder already. */
   async close(): Promise<void> {
     this.#closing.abort(new Error('This computer stops its work.'));
@@ -81,11 +71,6 @@ export class EventLine {
       const before = this.#through;
       this.#through = Math.max(known(answer.through), log.dropped);
       if (known(answer.kept) > log.dropped) await log.drop(known(answer.kept));
-      for (const one of this.#waiting) {
-        if (one.upTo > this.#through) continue;
-        this.#waiting.delete(one);
-        one.resolve();
-      }
       // A home that takes nothing is asked again when there is more to tell.
       if (!isAsking && this.#through === before) break;
     }

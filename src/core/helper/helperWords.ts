@@ -109,7 +109,9 @@ export const helperWords = {
   ],
   /** How the work stands that this computer runs. */
   status: (place: HomePlace, name: HomeName, isRunning: boolean): readonly string[] => [
-    `This computer runs work for ${named(place, name)}.`,
+    place.thisMac
+      ? 'This user runs work for Ambrovex on this computer.'
+      : `This computer runs work for ${named(place, name)}.`,
     isRunning ? 'It is running now.' : 'It is not running now. Start it with "ambrovex work run".',
   ],
   /** Names a former home that the same place made anew. */

@@ -6,8 +6,8 @@ import { dialHome } from '../connection/dialHome.ts';
 import { JoinedHome } from '../connection/joinedHome.ts';
 import { dialPinned, HomeKeyMismatchError } from '../connection/pinnedSocket.ts';
 import { helperWords } from './helperWords.ts';
+import { placeOf } from './homePlace.ts';
 import { holdWorkFolder } from './runLock.ts';
-import { placeOf } from './startHelper.ts';
 import { workFolder } from './workFolder.ts';
 
 export interface JoinHomeOptions {

@@ -55,6 +55,11 @@ export class OrderBook {
     return this.#running;
   }
 
+  /** Whether the order was never begun. */
+  isNew(orderId: string): boolean {
+    return !this.#answers.has(orderId) && !this.#underWay.has(orderId) && !this.#cut.has(orderId);
+  }
+
   /**
    * Answers what the order was answered the first time, or carries it out. A refused one has done nothing, and may come again. `cut` answers
    * for one that an earlier run began, and of which nobody knows how far it got; without that, it is carried out again.

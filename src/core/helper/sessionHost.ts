@@ -70,11 +70,11 @@ export class SessionHost {
     },
     'amx:session:prompt': async ({ orderId, task: id, text, images = [] }) => {
       const { orders } = this.#options.tasks.get(id);
+      // A refused one takes no number, and leaves the running turn on the books.
+      if (orders.isNew(orderId)) this.#mustBeFree(id);
       const turn = orders.turns + 1;
       const begin = async () => {
-        const held = this.#mustHold(id);
-        if (held.isWorking) throw new Error(`The crewmate of task ${id} is in a turn already.`);
-        held.prompt({ turn, orderId }, text, images);
+        this.#mustBeFree(id).prompt({ turn, orderId }, text, images);
         return { turn };
       };
       return orders.once(orderId, begin, { turn, cut: (cut) => ({ turn: cut ?? turn }) });
@@ -233,9 +233,10 @@ export class SessionHost {
     };
   }
 
-  #mustHold(id: string): HeldConversation {
+  #mustBeFree(id: string): HeldConversation {
     const held = this.#held.get(id);
     if (!held) throw new Error(`Task ${id} has no open conversation on this computer.`);
+    if (held.isWorking) throw new Error(`The crewmate of task ${id} is in a turn already.`);
     return held;
   }
 

@@ -1,7 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { errorWords } from '../../shared/common/errorWords.ts';
-import { splitDialAddress } from '../../shared/link/dialAddress.ts';
-import type { DeviceGrant } from '../../shared/records/device.ts';
 import { dataPath } from '../common/dataFolder.ts';
 import { dialOrFind } from '../connection/announcement.ts';
 import { HomeLink, type HomeLinkOptions } from '../connection/homeLink.ts';
@@ -10,7 +8,8 @@ import type { HomeLinkState } from '../connection/workLink.ts';
 import type { HostCapabilities } from '../host.ts';
 import { FileJobRows } from '../jobs/fileJobRows.ts';
 import type { Helper } from './createHelper.ts';
-import { type HomePlace, helperWords } from './helperWords.ts';
+import { helperWords } from './helperWords.ts';
+import { placeOf } from './homePlace.ts';
 import { PlacedTasks } from './placedTasks.ts';
 import { rosterOf } from './roster.ts';
 import { holdWorkFolder } from './runLock.ts';
@@ -51,11 +50,6 @@ export function startHelper(options: StartHelperOptions): HelperStart {
   if (joined) return { ok: true, run: new WorkRun(options, joined, letGo) };
   letGo();
   return { ok: false, reason: 'not-joined' };
-}
-
-export function placeOf({ at }: Pick<DeviceGrant, 'at'>): HomePlace {
-  const host = splitDialAddress(at)?.host ?? at;
-  return { host, thisMac: /^(?:127\.|::1$|localhost$)/.test(host) };
 }
 
 class WorkRun implements HelperRun {

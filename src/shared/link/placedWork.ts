@@ -10,11 +10,9 @@ export const workCallIdSchema = z.string().min(1).max(128);
 export const commitSchema = z.string().regex(/^[0-9a-f]{40}(?:[0-9a-f]{24})?$/);
 
 /** The largest piece in which a file or a bundle crosses. */
-// Waits for crewmates on other computers.
 export const PLACED_COPY_CHUNK_BYTES = 1024 * 1024;
 
 /** How much of a copied file's end its digest covers. */
-// Waits for crewmates on other computers.
 export const COPIED_END_BYTES = 4096;
 
 /** A file below a folder that both sides know: plain segments joined by "/", so that none leads out of it. */
@@ -47,7 +45,6 @@ export type OrderTable = Readonly<
 >;
 
 /** Where a computer keeps what belongs to one task of another home. */
-// Waits for crewmates on other computers.
 export function placedTaskFolders(tasks: string, task: string, worktrees?: string) {
   if (!placedTaskIdSchema.safeParse(task).success) throw new Error(`No task is named ${task}.`);
   const root = `${tasks}/${task}`;

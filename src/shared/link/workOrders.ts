@@ -226,7 +226,6 @@ export const workOrders = {
 } as const satisfies OrderTable;
 
 /** The one ref of a bundle that crosses. */
-// Waits for crewmates on other computers.
 export const BUNDLED_REF = 'refs/ambrovex/bundled';
 
 export type WorkOrderChannel = keyof typeof workOrders;
@@ -240,7 +239,6 @@ export type WorkOrderResponse<Channel extends WorkOrderChannel> = z.output<
 // Waits for crewmates on other computers.
 export const WORK_ORDER_CHANNELS = Object.keys(workOrders) as readonly WorkOrderChannel[];
 
-// Waits for crewmates on other computers.
 export function isWorkOrderChannel(channel: string): channel is WorkOrderChannel {
   return Object.hasOwn(workOrders, channel);
 }
