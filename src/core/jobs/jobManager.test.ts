@@ -8,6 +8,7 @@ import { after, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { openInMemoryDatabase } from '../storage/database.ts';
 import { JobStore } from '../storage/jobStore.ts';
+import { FileJobRows } from './fileJobRows.ts';
 import { type JobExit, JobManager, type JobManagerOptions } from './jobManager.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'jobs-'));
@@ -164,21 +165,31 @@ test('an interrupted call ends its command, and an ended owner all of them with 
 });
 
 test('jobs that a quit stops are kept for the next start, which hears of each once', async () => {
-  const exits: JobExit[] = [];
-  const { manager, rows } = jobs({ onExit: (exit) => exits.push(exit) });
-  rows.add({ id: 'crashed', ownerId: 't0', command: 'make', startedAt: -1 });
-  await manager.run({ ...OWNER, command: 'sleep 30', background: true });
-  await manager.stop();
-  assert.deepEqual(exits, []);
-  await assert.rejects(manager.run({ ...OWNER, command: 'true' }), /closing/);
-  const next = jobs({ rows }).manager;
-  assert.deepEqual(next.reportInterrupted(), [
-    { ownerId: 't0', command: 'make', stoppedByQuit: false },
-    { ownerId: 't1', command: 'sleep 30', stoppedByQuit: true },
-  ]);
-  await next.run({ ...OWNER, command: 'sleep 30', background: true });
-  assert.deepEqual(next.reportInterrupted(), []);
-  next.killForOwner('t1');
+  const kept = [
+    new JobStore(openInMemoryDatabase()),
+    // As a computer keeps them that has no saved record.
+    new FileJobRows(join(folder, 'jobs.json')),
+  ];
+  for (const rows of kept) {
+    const exits: JobExit[] = [];
+    const { manager } = jobs({ rows, onExit: (exit) => exits.push(exit) });
+    rows.add({ id: 'crashed', ownerId: 't0', command: 'make', startedAt: -1 });
+    await manager.run({ ...OWNER, command: 'sleep 30', background: true });
+    await manager.stop();
+    assert.deepEqual(exits, []);
+    await assert.rejects(manager.run({ ...OWNER, command: 'true' }), /closing/);
+    const next = jobs({ rows }).manager;
+    assert.deepEqual(
+      next.reportInterrupted().map(({ id: _, ...job }) => job),
+      [
+        { ownerId: 't0', command: 'make', stoppedByQuit: false },
+        { ownerId: 't1', command: 'sleep 30', stoppedByQuit: true },
+      ],
+    );
+    await next.run({ ...OWNER, command: 'sleep 30', background: true });
+    assert.deepEqual(next.reportInterrupted(), []);
+    next.killForOwner('t1');
+  }
 });
 
 test('a command that starts as its call is interrupted or the app quits does not go on', async () => {
