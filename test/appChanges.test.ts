@@ -41,6 +41,12 @@ test('the steerwright changes the app as the captain asks, and nothing on words 
     await change('Light!', 'theme', { theme: 'light', extra: true }, { evidence: 'Light!' }),
     /extra/,
   );
+  const there = { evidence: 'Light!', computer: 'Studio' };
+  assert.match(
+    await change('Light!', 'theme', { theme: 'light' }, there),
+    /No Mac .* is named Studio\. Leave/,
+  );
+  assert.match(await change('Light!', 'notifications', { enabled: false }, there), /names a window only/);
   assert.equal(look().theme, 'dark');
   const changed = await change(...light, { evidence: 'light theme' });
   assert.deepEqual(JSON.parse(changed), { action: 'theme', was: { theme: 'dark' }, now: { theme: 'light' } });

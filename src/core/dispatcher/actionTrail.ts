@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ActionLine } from '../../shared/actions/actionLine.ts';
 import { inLanguage, SOURCE_LANGUAGE } from '../../shared/i18n/language.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
-import { currentActor } from '../actor.ts';
+import { type CoreActor, currentActor } from '../actor.ts';
 
 /** How long the captain's next step on the same setting still belongs to the line of the last one. */
 export const SETTLE_MS = 10_000;
@@ -64,10 +64,10 @@ export class ActionTrail {
   }
 
   settle(name: string, line: ActionLine, step: CarriedOut): void {
-    const settled = settledBy(line, step);
+    const actor = currentActor();
+    const settled = inItsWindow(settledBy(line, step), actor);
     if (settled === undefined) return;
     const { activity, now } = this.#options;
-    const actor = currentActor();
     const captain = actor?.kind === 'captain';
     const place = { name, target: settled.target, panel: captain ? actor.panel : undefined };
     const open = captain ? this.#runAt(place) : undefined;
@@ -121,6 +121,13 @@ function settledBy(line: ActionLine, { args, result, from, to, said }: CarriedOu
     const words = line.trailOf === undefined && line.settled ? line.settled(from, to) : line.done(facts);
     return { words, target: line.targetOf?.(facts) ?? named };
   });
+}
+
+/** Says whose window it was, where that is another computer's. */
+function inItsWindow(settled: Settled | undefined, actor: CoreActor | undefined): Settled | undefined {
+  const window = actor?.kind === 'steerwright' ? actor.window : undefined;
+  if (!settled || !window) return settled;
+  return { ...settled, words: `${settled.words.replace(/ on this computer$/, '')} on ${window.name}` };
 }
 
 function changedValue(line: ActionLine, from: unknown, to: unknown): unknown {

@@ -9,7 +9,10 @@ import type { ViewWindows } from '../windows/viewWindows.ts';
 import { ActionTrail } from './actionTrail.ts';
 import { createCatalogDispatch } from './catalogDispatch.ts';
 
-const NO_VIEW_WINDOWS: ViewWindows = { change: async () => undefined };
+const NO_VIEW_WINDOWS: ViewWindows = {
+  read: async () => undefined,
+  change: async () => undefined,
+};
 
 /** Accounts by name: adding one asks the person first, renaming one is done at once. */
 function accountsDispatch(windows: ViewWindows = NO_VIEW_WINDOWS) {
@@ -100,8 +103,9 @@ test("the steerwright's change of a window's own setting is made in that window 
   assert.deepEqual(unreached.accounts, []);
 
   const { ask, accounts, lines } = accountsDispatch({
+    ...NO_VIEW_WINDOWS,
     change: async (deviceId, _channel, [name]) => ({ result: deviceId, from: 'there', to: name }),
   });
   assert.equal(await ask('amx:accounts:rename', ['x'], steerwright), 'mac-1');
-  assert.deepEqual([accounts, lines], [[], ['there → x']]);
+  assert.deepEqual([accounts, lines], [[], ['there → x on Studio']]);
 });

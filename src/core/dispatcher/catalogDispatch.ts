@@ -1,6 +1,8 @@
 import type { ActionLine } from '../../shared/actions/actionLine.ts';
 import { actionRefusal } from '../../shared/actions/actionRefusal.ts';
+import { isRecord } from '../../shared/common/isRecord.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
+import { isWindowReadChannel } from '../../shared/records/windowAsk.ts';
 import { currentActor } from '../actor.ts';
 import type { ViewWindows, WindowChange } from '../windows/viewWindows.ts';
 import type { ActionTrail } from './actionTrail.ts';
@@ -12,6 +14,8 @@ const BESIDE_THE_QUEUE: ReadonlySet<string> = new Set([
   'amx:repos:setup',
   'amx:voice:ensure-model',
 ]);
+
+const PANEL_PLACES = 'amx:settings:panel-places:get' satisfies InvokeChannel;
 
 /** Answers one request with its parsed arguments, in the context of whoever asks. */
 export type Answer = (channel: InvokeChannel, args: readonly unknown[]) => unknown;
@@ -34,7 +38,7 @@ export function createCatalogDispatch({ lines, answer, trail, windows }: Catalog
   const queue = new SettingsQueue();
   return (channel, args) => {
     const claiming = claims.get(channel);
-    if (claiming === undefined) return answer(channel, args);
+    if (claiming === undefined) return answerInWindow(windows, answer, channel) ?? answer(channel, args);
     refuseSteerwright(claiming, args);
     let before = currentValues(answer);
     const readBefore = async () => {
@@ -43,16 +47,15 @@ export function createCatalogDispatch({ lines, answer, trail, windows }: Catalog
       await Promise.allSettled(claiming.map(([, line]) => before(line.current)));
     };
     const change = async () => {
-      const inWindow = await changeInWindow(windows, channel, args);
+      const inWindow = await changeInWindow(windows, claiming, channel, args);
       if (inWindow === undefined) await readBefore();
       const result = inWindow === undefined ? await answer(channel, args) : inWindow.result;
       const after = currentValues(answer);
       for (const [name, line] of claiming) {
         try {
-          const { from, to } = inWindow ?? {
-            from: await before(line.current),
-            to: await after(line.current),
-          };
+          const { from, to } = inWindow
+            ? await asCurrent(line.current, inWindow, after)
+            : { from: await before(line.current), to: await after(line.current) };
           trail.settle(name, line, { args, result, from, to, said: saidOfThisChange() });
         } catch (error) {
           console.error(`[settings] ${channel} is done, but Activity has no line of it:`, error);
@@ -101,12 +104,51 @@ function refuseSteerwright(claiming: readonly NamedLine[], args: readonly unknow
 /** The steerwright's change of what a window keeps as its own is made in that window, or not at all. */
 async function changeInWindow(
   windows: ViewWindows,
+  claiming: readonly NamedLine[],
   channel: InvokeChannel,
   args: readonly unknown[],
 ): Promise<WindowChange | undefined> {
   const actor = currentActor();
   if (actor?.kind !== 'steerwright' || actor.window === undefined) return undefined;
-  const changed = await windows.change(actor.window.deviceId, channel, args);
-  if (changed === undefined) throw new Error(`The window on ${actor.window.name} is not connected now.`);
+  const line = claiming.find(([name]) => name === actor.action)?.[1];
+  const fields = line?.fields?.filter((field) => !field.includes('='));
+  const changed = await windows.change(actor.window.deviceId, channel, args, fields);
+  if (changed === undefined) throw notConnected(actor.window);
   return changed;
+}
+
+/** What the steerwright reads of a window is what that window keeps, not what this computer's does. */
+function answerInWindow(
+  windows: ViewWindows,
+  answer: Answer,
+  channel: InvokeChannel,
+): Promise<unknown> | undefined {
+  const actor = currentActor();
+  const window = actor?.kind === 'steerwright' ? actor.window : undefined;
+  const read = channel === PANEL_PLACES ? 'amx:settings:layout:get' : channel;
+  if (window === undefined || !isWindowReadChannel(read)) return undefined;
+  return windows.read(window.deviceId, read).then(async (value) => {
+    if (value === undefined) throw notConnected(window);
+    return channel === PANEL_PLACES ? placedBy(await answer(PANEL_PLACES, []), value.result) : value.result;
+  });
+}
+
+/** A window's value as the line's own read would answer it. */
+async function asCurrent(
+  current: InvokeChannel,
+  { from, to }: WindowChange,
+  read: (channel: InvokeChannel) => Promise<unknown>,
+): Promise<Pick<WindowChange, 'from' | 'to'>> {
+  if (current !== PANEL_PLACES) return { from, to };
+  const places = await read(PANEL_PLACES);
+  return { from: placedBy(places, from), to: placedBy(places, to) };
+}
+
+/** The panels there are belong to the home, and their places to each window. */
+function placedBy(places: unknown, layout: unknown): unknown {
+  return { ...(isRecord(places) && places), layout };
+}
+
+function notConnected({ name }: { readonly name: string }): Error {
+  return new Error(`The window on ${name} is not connected now.`);
 }

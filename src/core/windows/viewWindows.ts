@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { contractChange } from '../../shared/contract/contractChanges.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
-import { isWindowValueChannel, type WindowAnswer, type WindowAsked } from '../../shared/records/windowAsk.ts';
+import {
+  isWindowValueChannel,
+  type WindowAnswer,
+  type WindowAsked,
+  type WindowReadChannel,
+} from '../../shared/records/windowAsk.ts';
 import { WINDOW_ANSWER_WAIT_MS } from './keyReminders.ts';
 
 /** A change that a window made in a setting it keeps as its own. */
@@ -14,13 +19,17 @@ export interface WindowChange {
 
 /** The windows that other computers, and this one, show this home in. */
 export interface ViewWindows {
+  /** What a window of that computer keeps as its own. Nothing when none answers in time. */
+  read(deviceId: string, channel: WindowReadChannel): Promise<{ readonly result: unknown } | undefined>;
   /**
-   * Has a window of that computer make a change in its own look, layout or keys. Nothing when no window answers in time.
+   * Has a window of that computer make a change in its own look, layout or keys, of these fields alone where some are
+   * named. Nothing when no window answers in time.
    */
   change(
     deviceId: string,
     channel: InvokeChannel,
     args: readonly unknown[],
+    fields?: readonly string[],
   ): Promise<WindowChange | undefined>;
 }
 
@@ -45,12 +54,25 @@ export class AskedWindows implements ViewWindows {
     this.#waitMs = waitMs;
   }
 
+  read(deviceId: string, channel: WindowReadChannel): Promise<WindowChange | undefined> {
+    return this.#ask(deviceId, { channel, args: [] });
+  }
+
   async change(
     deviceId: string,
     channel: InvokeChannel,
     args: readonly unknown[],
+    fields?: readonly string[],
   ): Promise<WindowChange | undefined> {
     if (!isWindowValueChannel(channel)) return undefined;
+    return this.#ask(deviceId, { channel, args: [...args], ...(fields && { fields: [...fields] }) });
+  }
+
+  answer(id: string, answer: WindowAnswer): void {
+    this.#waiting.get(id)?.(answer);
+  }
+
+  async #ask(deviceId: string, ask: Omit<WindowAsked, 'id'>): Promise<WindowChange | undefined> {
     const id = randomUUID();
     const answered = Promise.withResolvers<WindowAnswer | undefined>();
     this.#waiting.set(id, answered.resolve);
@@ -59,7 +81,7 @@ export class AskedWindows implements ViewWindows {
       const isSent = this.#send(
         deviceId,
         'amx:window:ask',
-        { id, channel, args: [...args] },
+        { id, ...ask },
         { change: WINDOW_ASKS, one: true },
       );
       const answer = isSent ? await answered.promise : undefined;
@@ -69,9 +91,5 @@ export class AskedWindows implements ViewWindows {
       clearTimeout(patience);
       this.#waiting.delete(id);
     }
-  }
-
-  answer(id: string, answer: WindowAnswer): void {
-    this.#waiting.get(id)?.(answer);
   }
 }

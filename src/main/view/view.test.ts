@@ -98,6 +98,20 @@ test('a window shows another computer, follows it, and is home again once it is 
   ]);
   assert.deepEqual(changed?.from, light);
   assert.deepEqual(changed?.to, DEFAULT_APPEARANCE);
+  const window = { deviceId: id, name: 'Studio' };
+  const steerwright = { kind: 'steerwright', wake: 'captain', evidence: 'asked', window } as const;
+  const read = await core.dispatch('amx:settings:appearance:get', [], steerwright);
+  await view.shell.dispatch('amx:settings:appearance:set', [{ ...read, size: 150 }]);
+  const theme = { ...steerwright, action: 'theme' };
+  await core.dispatch('amx:settings:appearance:set', [{ ...read, theme: 'light' }], theme);
+  const { size, theme: worn } = await view.shell.dispatch('amx:settings:appearance:get', []);
+  assert.deepEqual([size, worn], [150, 'light'], 'what the person changed there meanwhile stays');
+  assert.equal(core.services.preferences.get().appearance.theme, 'dark');
+  const { panels, layout } = await core.dispatch('amx:settings:panel-places:get', [], steerwright);
+  assert.deepEqual(
+    [panels.length > 0, layout],
+    [true, await view.shell.dispatch('amx:settings:layout:get', [])],
+  );
   await assert.rejects(view.shell.dispatch('amx:secrets:view', []), /^Error: Secrets is on /);
 
   // A page that somebody asks for there opens where they are.

@@ -9,6 +9,7 @@ import { preferenceHandlers } from '../../core/preferences/handlers.ts';
 import type { ShellPreferencesService } from '../../core/preferences/shellPreferences.ts';
 import { KeyReminders } from '../../core/windows/keyReminders.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
+import { isRecord } from '../../shared/common/isRecord.ts';
 import { sideToUpdate } from '../../shared/contract/gates.ts';
 import { PROTOCOL_VERSION } from '../../shared/contract/version.ts';
 import {
@@ -19,7 +20,7 @@ import {
 } from '../../shared/ipc.ts';
 import { splitDialAddress } from '../../shared/link/dialAddress.ts';
 import type { ThisMac } from '../../shared/records/thisMac.ts';
-import { WINDOW_VALUE_OF, type WindowAsked } from '../../shared/records/windowAsk.ts';
+import { isWindowReadChannel, WINDOW_VALUE_OF, type WindowAsked } from '../../shared/records/windowAsk.ts';
 import { leadsSomewhere } from '../link/leadsSomewhere.ts';
 import { type OpenPage, openOutside } from '../openOutside.ts';
 import { homeOnlyRequests } from './homeOnlyRequests.ts';
@@ -217,16 +218,30 @@ export class ViewBackend {
     }
   }
 
-  /** Changes what this computer's window keeps as its own, as somebody at the home asked. */
-  async #answerAsk({ id, channel, args }: WindowAsked): Promise<void> {
+  /** Tells or changes what this computer's window keeps as its own, as somebody at the home asked. */
+  async #answerAsk({ id, channel, args, fields }: WindowAsked): Promise<void> {
     try {
-      const read = WINDOW_VALUE_OF[channel];
+      const read = isWindowReadChannel(channel) ? channel : WINDOW_VALUE_OF[channel];
       const from = await this.dispatch(read, []);
-      const result = await this.dispatch(channel, args);
+      const result =
+        read === channel ? from : await this.dispatch(channel, fields ? onlyThese(fields, from, args) : args);
       const to = await this.dispatch(read, []);
       await this.dispatch('amx:window:answer', [id, { ok: true, result, from, to }]);
     } catch (error) {
       await this.dispatch('amx:window:answer', [id, { ok: false, error: errorWords(error) }]).catch(() => {});
     }
   }
+}
+
+/** The arguments with the window's own present value in every field but these. */
+function onlyThese(
+  fields: readonly string[],
+  present: unknown,
+  args: readonly unknown[],
+): readonly unknown[] {
+  const [wanted, ...others] = args;
+  if (!isRecord(present) || !isRecord(wanted)) return args;
+  const kept = Object.entries(present).filter(([field]) => !fields.includes(field));
+  const changed = Object.entries(wanted).filter(([field]) => fields.includes(field));
+  return [Object.fromEntries([...kept, ...changed]), ...others];
 }

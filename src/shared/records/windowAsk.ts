@@ -9,16 +9,25 @@ export const WINDOW_VALUE_OF = {
 } as const;
 
 export type WindowValueChannel = keyof typeof WINDOW_VALUE_OF;
+export type WindowReadChannel = (typeof WINDOW_VALUE_OF)[WindowValueChannel];
+
+const READS: ReadonlySet<string> = new Set(Object.values(WINDOW_VALUE_OF));
 
 export function isWindowValueChannel(channel: string): channel is WindowValueChannel {
   return Object.hasOwn(WINDOW_VALUE_OF, channel);
 }
 
-/** Asks a window of another computer to change what it keeps as its own. */
+export function isWindowReadChannel(channel: string): channel is WindowReadChannel {
+  return READS.has(channel);
+}
+
+/** Asks a window of another computer to change what it keeps as its own, or to tell it. */
 export const windowAskedSchema = z.object({
   id: z.string(),
-  channel: z.string().refine(isWindowValueChannel),
+  channel: z.union([z.string().refine(isWindowValueChannel), z.string().refine(isWindowReadChannel)]),
   args: z.array(z.unknown()),
+  /** The only fields that change. All others stay as the window has them by then. */
+  fields: z.array(z.string()).optional(),
 });
 export type WindowAsked = z.infer<typeof windowAskedSchema>;
 

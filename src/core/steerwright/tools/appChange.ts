@@ -6,8 +6,10 @@ import type { SteerwrightActor } from '../../../shared/actions/actor.ts';
 import { ACTION_NAMES, ACTIONS, type ActionName } from '../../../shared/actions/catalog.ts';
 import { isRecord } from '../../../shared/common/isRecord.ts';
 import { isCoreInvokeChannel } from '../../../shared/ipc.ts';
+import { deviceViewSchema } from '../../../shared/records/device.ts';
 import type { RepoMoveTarget, RepoSetupSpec } from '../../../shared/records/repo.ts';
 import { repoMoveTargetSchema, repoSetupSpecSchema } from '../../../shared/records/repo.ts';
+import { isWindowValueChannel } from '../../../shared/records/windowAsk.ts';
 import type { HostCards } from '../../cards/hostCards.ts';
 import { wholePath } from '../../common/wholePath.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -45,6 +47,9 @@ const parameters = z.object({
     .optional()
     .describe(`The action's fields, those with ? as needed: ${ACTION_NAMES.map(signature).join('; ')}.`),
   evidence: optionalText.describe("The user's words that ask for this, as they wrote them."),
+  computer: optionalText.describe(
+    "For what each computer's window keeps as its own, such as its theme or the places of its panels: the other computer of the user's, by name. Without it, this one's changes.",
+  ),
   on_words: optionalText.describe(
     'For project-move: the words that the user typed for this very move, which then needs no card.',
   ),
@@ -69,15 +74,17 @@ export function createAppChangeTool(owners: AppChangeOwners): SteerwrightTool {
       'Changes a setting or a project of the app, as the user asked. app_state tells what there is to choose from. ' +
       `These need their typed words in this turn, quoted as evidence: ${OWN_WORDS.join(', ')}.`,
     parameters,
-    run: async ({ action, value = {}, evidence, on_words: onWords }, call: SteerwrightCall) => {
+    run: async ({ action, value = {}, evidence, computer, on_words: onWords }, call: SteerwrightCall) => {
       const name = ACTION_NAMES.find((one) => one === action);
       if (name === undefined) throw new Error(`There is no action "${action}". Its name stands under value.`);
       const line = ACTIONS[name];
       const parsed = line.value.safeParse(value);
       if (!parsed.success) throw new Error(`Nothing was changed. ${name}: ${misfits(parsed.error)}`);
       const quotes = evidence === undefined ? undefined : messageTyped(evidence, call.turn, capture);
+      const window = computer === undefined ? undefined : await windowOf(computer, line, owners, call);
       const actor: SteerwrightActor = {
         ...appActor(call.turn),
+        ...(window && { window }),
         action: name,
         ...(evidence !== undefined && { evidence: 'asked' }),
         ...(quotes !== undefined && { quotes }),
@@ -96,6 +103,34 @@ export function createAppChangeTool(owners: AppChangeOwners): SteerwrightTool {
       return change({ name, line, value: parsed.data, onWords, actor }, owners, call);
     },
   });
+}
+
+/** The computer whose window is meant, among those that show this home. */
+async function windowOf(
+  computer: string,
+  { change }: ActionLine,
+  { appRequests }: AppChangeOwners,
+  { turn }: SteerwrightCall,
+): Promise<NonNullable<SteerwrightActor['window']>> {
+  if (change === undefined || !isWindowValueChannel(change)) {
+    throw new Error(
+      "computer names a window only for a window's own setting; this one is the steerwright's computer's.",
+    );
+  }
+  const devices = z
+    .array(deviceViewSchema)
+    .parse(await appRequests.ask('amx:devices:list', [], appActor(turn)))
+    .filter(({ kind, system }) => kind !== 'work' && system !== 'ios');
+  const named = devices.filter(({ name }) => name.toLowerCase() === computer.trim().toLowerCase());
+  const found = devices.find(({ id }) => id === computer.trim()) ?? named[0];
+  if (found && (found.id === computer.trim() || named.length === 1)) {
+    return { deviceId: found.id, name: found.name };
+  }
+  if (named.length > 1) throw new Error(`More than one Mac is named ${computer}; name it by its id.`);
+  const others = devices.length > 0 ? `, or name one of ${devices.map(({ name }) => name).join(', ')}` : '';
+  throw new Error(
+    `No Mac that controls this one is named ${computer}. Leave computer out for this computer${others}.`,
+  );
 }
 
 function isForTheirHands({ tier }: ActionLine): boolean {
