@@ -70,6 +70,13 @@ const ONE_WINDOW_PUSHES: ReadonlySet<string> = new Set(['amx:app:open-page', 'am
 /** What ends the hold itself. */
 const START_HERE: string = 'amx:home-move:start-here';
 
+/** What a device that is in reach said of the app that it runs. */
+export interface RunningDeviceVersion {
+  readonly deviceId: string;
+  readonly role: 'view' | 'work';
+  readonly version: string | null;
+}
+
 export interface LiveSend {
   /** Only windows that listed this change of the contract. */
   readonly change?: string;
@@ -148,6 +155,16 @@ export class HomeConnection implements WorkDevices {
     if (!hello) return;
     const { appVersion = '', protocolVersion, changes = [] } = hello;
     return { app: appVersion, protocolVersion, changes };
+  }
+
+  /** Each version that runs on another computer now, once for each part that it plays. */
+  runningVersions(): readonly RunningDeviceVersion[] {
+    const running = [...this.#clients].flatMap(({ isOpen, device, role, hello }) => {
+      if (!isOpen || !device || !role) return [];
+      const version = hello?.appVersion ?? null;
+      return [[`${device.id} ${role} ${version}`, { deviceId: device.id, role, version }] as const];
+    });
+    return [...new Map(running).values()];
   }
 
   async ask(

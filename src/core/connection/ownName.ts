@@ -21,3 +21,9 @@ function prettyName(): string | undefined {
     return undefined;
   }
 }
+
+/** The names by which this computer's own network knows it. */
+export async function ownNetworkNames(): Promise<readonly string[]> {
+  const [name = ''] = hostname().split('.');
+  return [hostname(), name, `${name}.local`];
+}

@@ -1,6 +1,6 @@
 import { Listeners } from '../common/listeners.ts';
 import { settledWithin } from '../common/settledWithin.ts';
-import type { HomeConnection } from '../connection/homeConnection.ts';
+import type { HomeConnection, RunningDeviceVersion } from '../connection/homeConnection.ts';
 import {
   DeviceOutOfReachError,
   type WorkDeviceContact,
@@ -20,6 +20,7 @@ export type ConnectedHome = Pick<
   | 'liveToView'
   | 'settled'
   | 'listening'
+  | 'runningVersions'
 >;
 
 /** A window that has just opened connects its core a moment later. */
@@ -59,6 +60,10 @@ export class DeviceLink implements WorkDevices {
 
   version(deviceId: string): WorkVersion | undefined {
     return this.#home?.version(deviceId);
+  }
+
+  runningVersions(): readonly RunningDeviceVersion[] {
+    return this.#home?.runningVersions() ?? [];
   }
 
   liveToView(...sent: Parameters<ConnectedHome['liveToView']>): boolean {

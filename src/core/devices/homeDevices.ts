@@ -1,7 +1,9 @@
+import { z } from 'zod';
 import { devicesNotListening, devicesUnknown } from '../../shared/i18n/messages.ts';
 import type { DeviceView } from '../../shared/records/device.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { currentActor } from '../actor.ts';
+import type { RecordFile } from '../common/recordFile.ts';
 import type { CoreEventSink } from '../events.ts';
 import type { DeviceLink } from './deviceLink.ts';
 import type { DevicePairing, Invite, InviteRequest, JoinedFrom } from './devicePairing.ts';
@@ -12,6 +14,20 @@ export interface HomeDevicesOptions {
   readonly emit: CoreEventSink;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly now: () => number;
+  readonly seen: RecordFile<SeenDevices>;
+}
+
+/** When each device was last in reach, by its id. */
+export const seenSchema = z.record(z.string(), z.int());
+type SeenDevices = z.infer<typeof seenSchema>;
+
+/** A computer of the captain's, and which version of the app runs there. */
+export interface ComputerVersion {
+  readonly id: string;
+  readonly name: string;
+  readonly role: string;
+  readonly connected: boolean;
+  readonly version: string | null;
 }
 
 /** Has to end well before a device goes; its refusal keeps the device. */
@@ -20,18 +36,20 @@ export type BeforeDrop = (device: DeviceView) => Promise<void>;
 /** The computers and phones that belong to this home. Every window hears the whole list after each change. */
 export class HomeDevices {
   readonly #options: HomeDevicesOptions;
-  readonly #seenAt = new Map<string, number>();
+  readonly #seenAt: Map<string, number>;
   readonly #beforeDrop: BeforeDrop[] = [];
   #told = '[]';
 
   constructor(options: HomeDevicesOptions) {
     this.#options = options;
-    const { pairing, link, now } = options;
+    const { pairing, link, now, seen } = options;
+    this.#seenAt = new Map(Object.entries(seen.read()));
     this.#told = JSON.stringify(this.list());
     pairing.subscribe(() => this.#tell());
     for (const follow of [link.onViewDevice, link.onWorkDevice]) {
       follow(({ deviceId }) => {
         this.#seenAt.set(deviceId, now());
+        this.#keepSeen();
         this.#tell();
       });
     }
@@ -44,6 +62,16 @@ export class HomeDevices {
       const inReach = controlling || link.inReach(device.id);
       const seenAt = this.#seenAt.get(device.id);
       return { ...device, inReach, controlling, ...(seenAt !== undefined && { seenAt }) };
+    });
+  }
+
+  /** Which version each of them runs. What isn't connected says nothing. */
+  versions(): readonly ComputerVersion[] {
+    const running = this.#options.link.runningVersions();
+    return this.list().flatMap(({ id, name, kind }): readonly ComputerVersion[] => {
+      const there = running.filter(({ deviceId }) => deviceId === id);
+      if (there.length === 0) return [{ id, name, role: kind, connected: false, version: null }];
+      return there.map(({ role, version }) => ({ id, name, role, connected: true, version }));
     });
   }
 
@@ -77,7 +105,7 @@ export class HomeDevices {
     if (!device) throw new Error(devicesUnknown());
     for (const before of this.#beforeDrop) await before(device);
     if (pairing.holds(id)) pairing.remove(id);
-    this.#seenAt.delete(id);
+    if (this.#seenAt.delete(id)) this.#keepSeen();
     return device;
   }
 
@@ -101,6 +129,15 @@ export class HomeDevices {
       ...(found && { found }),
       ...(again && { again }),
     });
+  }
+
+  #keepSeen(): void {
+    const { pairing, seen } = this.#options;
+    try {
+      seen.write(Object.fromEntries([...this.#seenAt].filter(([id]) => pairing.holds(id))));
+    } catch (error) {
+      console.error('[devices] when a device was last seen was not kept:', error);
+    }
   }
 
   #tell(): void {

@@ -89,7 +89,7 @@ export function coreHandlers(
       firstRunHandlers(services.firstRun),
       personalHandlers(services),
       panelHandlers(services, read),
-      deviceHandlers(services.devices),
+      deviceHandlers(services.devices, services.nearbyMacs),
       observeHandlers(services),
       sharingHandlers(services.sharing),
     ],

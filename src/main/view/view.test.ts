@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -77,6 +78,9 @@ test('a window shows another computer, follows it, and is home again once it is 
     devices.map(({ kind, inReach, controlling }) => [kind, inReach, controlling]),
     [['mac', true, true]],
   );
+
+  const running = home.shell.core?.services.devices.versions().map(({ role, version }) => [role, version]);
+  assert.deepEqual(running, [['view', view.host.app.version]]);
 
   // What the home tells arrives once; how each window looks is its own.
   const core = home.shell.core;
@@ -167,7 +171,11 @@ test('a view that starts again needs no core of its own, and leaves a home that 
   // What a window reads as it opens waits for the first contact.
   assert.deepEqual(await view.shell.dispatch('amx:cards:list', []), []);
   assert.equal(contact(), 'in-reach');
+  const [{ id = '' } = {}] = await view.shell.dispatch('amx:devices:list', []);
+  const before = Date.now();
   await home.shell.dispose();
+  const seen = JSON.parse(readFileSync(join(home.host.app.userDataDir, 'devices/seen.json'), 'utf8'));
+  assert(seen[id] >= before, 'the home still knows when once it starts again');
   await until(() => contact() === 'closed');
   await assert.rejects(
     view.shell.dispatch('amx:settings:notifications:set', [true]),

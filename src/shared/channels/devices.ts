@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { deviceKindSchema, deviceViewSchema } from '../records/device.ts';
+import { deviceKindSchema, deviceViewSchema, nearbyMacsSchema } from '../records/device.ts';
 import { joinResultSchema, thisMacSchema } from '../records/thisMac.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import {
@@ -31,6 +31,8 @@ export const deviceRequests = {
   'amx:devices:stop-invite': { request: z.tuple([idSchema]), response: okSchema, ...viewsChange },
   /** Cuts a device off, and answers what it was. */
   'amx:devices:remove': { request: z.tuple([idSchema]), response: deviceViewSchema, ...viewsChange },
+  /** Looks around for a minute more, or stops. */
+  'amx:devices:nearby': { request: z.tuple([z.boolean()]), response: nearbyMacsSchema, ...viewsRead },
   'amx:devices:this-mac': { request: noArguments, response: thisMacSchema, ...hostRead },
   /** Shows another computer's steerwright in this window, by the link it printed. */
   'amx:devices:join': {
@@ -44,5 +46,6 @@ export const deviceRequests = {
 
 export const devicePushes = {
   'amx:devices:list': { payload: z.array(deviceViewSchema), surface: 'core' },
+  'amx:devices:nearby': { payload: nearbyMacsSchema, surface: 'core' },
   'amx:devices:this-mac': { payload: thisMacSchema, surface: 'host' },
 } as const satisfies PushDeclarations;

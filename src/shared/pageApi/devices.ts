@@ -5,9 +5,11 @@ export const devices = {
   join: 'amx:devices:join',
   leave: 'amx:devices:leave',
   list: 'amx:devices:list',
+  nearby: 'amx:devices:nearby',
   remove: 'amx:devices:remove',
   stopInvite: 'amx:devices:stop-invite',
   thisMac: 'amx:devices:this-mac',
   onList: 'amx:devices:list',
+  onNearby: 'amx:devices:nearby',
   onThisMac: 'amx:devices:this-mac',
 } as const satisfies PageNames;

@@ -54,3 +54,12 @@ export const deviceGrantSchema = z.object({
   cert: z.string(),
 });
 export type DeviceGrant = Readonly<z.infer<typeof deviceGrantSchema>>;
+
+/** The computers nearby that let somebody sign in over SSH, as far as this one can look. */
+export const nearbyMacsSchema = z.object({
+  state: z.enum(['off', 'looking', 'not-allowed', 'failed']),
+  /** This computer's account, offered as the first part of an address. */
+  user: z.string().nullable(),
+  macs: z.array(z.object({ name: z.string(), at: z.string() })),
+});
+export type NearbyMacsView = Readonly<z.infer<typeof nearbyMacsSchema>>;

@@ -7,6 +7,7 @@ import { givenFields } from '../../../shared/common/givenFields.ts';
 import { type CoreInvokeChannel, isCoreInvokeChannel } from '../../../shared/ipc.ts';
 import { type RunbookWork, runbookWorkSchema } from '../../../shared/records/runbook.ts';
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
+import type { ComputerVersion, HomeDevices } from '../../devices/homeDevices.ts';
 import type { HostApp } from '../../host.ts';
 import type { Runbooks } from '../../runbooks/runbooks.ts';
 import { optionalText } from '../../tools/fields.ts';
@@ -20,6 +21,7 @@ export interface AppStateOwners {
   readonly appRequests: Pick<AppRequests, 'ask'>;
   readonly host: { readonly app: Pick<HostApp, 'platform' | 'version'> };
   readonly runbooks: Pick<Runbooks, 'crew'>;
+  readonly devices: Pick<HomeDevices, 'versions'>;
 }
 
 /** What can be looked up beside the lines of the catalog. */
@@ -40,7 +42,12 @@ const USUAL_CHANGE: RunbookWork = {
 };
 
 /** Reads what the captain sees in Settings. */
-export function createAppStateTool({ appRequests, host, runbooks }: AppStateOwners): SteerwrightTool {
+export function createAppStateTool({
+  appRequests,
+  host,
+  runbooks,
+  devices,
+}: AppStateOwners): SteerwrightTool {
   const presentValue = async ({ current, readValue }: ActionLine, actor: SteerwrightActor) =>
     isCoreInvokeChannel(current) ? readValue(await appRequests.ask(current, [], actor)) : null;
   const told = async (name: ActionName, actor: SteerwrightActor) => {
@@ -67,7 +74,7 @@ export function createAppStateTool({ appRequests, host, runbooks }: AppStateOwne
     }),
     run: async ({ area, action, read, args = [] }, { turn }: SteerwrightCall) => {
       const actor = appActor(turn);
-      if (read === VERSIONS_READ) return JSON.stringify({ read, value: computerVersions(host.app) });
+      if (read === VERSIONS_READ) return JSON.stringify({ read, value: computerVersions(host.app, devices) });
       if (read === CREW_GUIDANCE_READ) return crewGuidance(runbooks, args[0]);
       const channel = read && READS[read];
       if (channel) return JSON.stringify({ read, value: await appRequests.ask(channel, args, actor) });
@@ -95,16 +102,11 @@ function crewGuidance(runbooks: AppStateOwners['runbooks'], asked: unknown): str
   return [text || 'No passage is for such work.', `Skills: ${names.join(', ') || 'none'}.`].join('\n\n');
 }
 
-/** One computer of the captain's, and which version of the app runs there. */
-interface RunningComputerVersion {
-  readonly id: string;
-  readonly name: string;
-  readonly role: string;
-  readonly connected: boolean;
-  readonly version: string | null;
-}
-
-/** The home first. Other computers can't join it yet. */
-function computerVersions({ version }: Pick<HostApp, 'version'>): readonly RunningComputerVersion[] {
-  return [{ id: RUNS_ON_THIS_MAC, name: hostname(), role: 'home', connected: true, version }];
+/** The home first, and then every computer that belongs to it. */
+function computerVersions(
+  { version }: Pick<HostApp, 'version'>,
+  devices: Pick<HomeDevices, 'versions'>,
+): readonly ComputerVersion[] {
+  const home = { id: RUNS_ON_THIS_MAC, name: hostname(), role: 'home', connected: true, version };
+  return [home, ...devices.versions()];
 }
