@@ -39,8 +39,9 @@ export class PageLog {
       if (row) row.outcome = event.kind === 'response' ? event.status : event.error;
       return;
     }
-    if (this.isPaused) return;
     const { id, method, url, type } = event;
+    // What a page carries in itself asks nobody.
+    if (this.isPaused || /^(?:data|blob):/i.test(url)) return;
     // A redirect goes on under the same name.
     this.#requests.delete(id);
     this.#requests.set(id, { method, url, type, outcome: undefined });

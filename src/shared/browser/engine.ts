@@ -24,8 +24,8 @@ export interface BrowserNode {
   readonly childIds: readonly string[];
   /**
    * As the tree names them: `url`, `level`, `checked`, `disabled`, `expanded`, `description`, `editable` ("plaintext" or
-   * "richtext", for the field and for all within it). From the element: `title`, `datetime`, and `password` for a field that
-   * hides its text.
+   * "richtext", for the field and for all within it). From the element: `title`, `datetime`, `password` for a field that
+   * hides its text, and `clickable` for one that hears clicks.
    */
   readonly properties: Readonly<Record<string, string | number | boolean>>;
   /** By which the engine finds the element again; absent for a node that is no element. */
@@ -56,6 +56,8 @@ export interface BrowserPicture {
 
 export type ChoiceResult =
   | { readonly kind: 'chosen' }
+  /** A field for dates, times or colours takes values of one form, such as this one. */
+  | { readonly kind: 'malformed'; readonly example: string }
   | { readonly kind: 'no-match'; readonly options: readonly string[] }
   | { readonly kind: 'not-a-list' };
 
@@ -201,6 +203,7 @@ export interface HostBrowserPage {
   press(key: BrowserKey): Promise<void>;
   /** Returns once the page has moved. A target is scrolled to. */
   scroll(to: ScrollDirection | number): Promise<void>;
+  /** Of a list, and of the fields whose value is set as a whole: dates, times, colours and sliders. */
   choose(target: number, option: string): Promise<ChoiceResult>;
   /**
    * Nothing when the element is gone. The elements of `covered` are painted over; a picture on which one of them

@@ -135,11 +135,14 @@ export class PageActions {
     this.#entry.book.noteTyped(target, text);
   }
 
-  /** False for what is no list. */
+  /** False for what takes typed words. */
   async #choose(ref: string, option: string): Promise<boolean> {
     const { target } = this.#host.element(ref);
     const result = await this.#page.choose(target, option);
     if (result.kind === 'not-a-list') return false;
+    if (result.kind === 'malformed') {
+      throw new RefusedCommand(`${this.#named(ref)} takes a value such as ${result.example}.`);
+    }
     if (result.kind === 'no-match') {
       const options = this.#host.options(result.options).map((one) => `"${one}"`);
       throw new RefusedCommand(

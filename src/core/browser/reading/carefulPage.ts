@@ -23,7 +23,9 @@ export function carefulPage(nodes: readonly BrowserNode[], book: RefBook): SeenP
   let showsKey = false;
 
   walkPage<BrowserNode, { readonly element?: number | undefined }>(nodes, {}, (node, above) => {
-    const element = node.target ?? above.element;
+    // A text can stand for several that were joined.
+    const { element = node.target } =
+      node.role === 'StaticText' ? above : { element: node.target ?? above.element };
     const withoutValues = (text: string) =>
       [...numbers, ...(named.get(node.id) ?? [])].reduce(
         (left, value) => left.replaceAll(value, VALUE_HIDDEN),

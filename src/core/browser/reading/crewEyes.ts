@@ -4,6 +4,7 @@ import type { BrowserNode } from '../../../shared/browser/engine.ts';
 import { type OpenBrowser, withoutQuery } from '../openBrowser.ts';
 import type { RefBook } from '../refBook.ts';
 import { carefulPage } from './carefulPage.ts';
+import { joinTexts } from './joinTexts.ts';
 import { hideKeys, withoutTheirs } from './pageKeys.ts';
 import type { SeenNode, SeenPage } from './seenPage.ts';
 
@@ -28,7 +29,7 @@ const OPEN: CrewEyes = {
   isCareful: false,
   words: (text) => text,
   address: (url) => url,
-  page: (nodes) => ({ nodes: nodes.map(withoutPassword), covered: [], showsKey: false }),
+  page: (nodes) => ({ nodes: joinTexts(nodes).map(withoutPassword), covered: [], showsKey: false }),
 };
 
 /** No key, no query of an address, and of each field only what the crewmate itself typed. */
@@ -36,7 +37,7 @@ const CAREFUL: CrewEyes = {
   isCareful: true,
   words: withoutTheirs,
   address: (url) => hideKeys(withoutQuery(url)),
-  page: carefulPage,
+  page: (nodes, book) => carefulPage(joinTexts(nodes), book),
 };
 
 function withoutPassword(node: BrowserNode): SeenNode {

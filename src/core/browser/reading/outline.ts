@@ -3,7 +3,8 @@
 import { cutText } from '../../../shared/common/cutText.ts';
 import { oneLine } from '../../../shared/common/oneLine.ts';
 import type { RefBook } from '../refBook.ts';
-import { isField } from './fields.ts';
+import { clickableParts } from './clickables.ts';
+import { isField, isPlainField } from './fields.ts';
 import type { SeenNode } from './seenPage.ts';
 import { walkPage } from './walkPage.ts';
 
@@ -70,38 +71,38 @@ export function outlinePage(nodes: readonly SeenNode[], book: RefBook, pageUrl: 
   const lines: OutlineLine[] = [];
   let controls = 0;
   const labels = new Set(nodes.flatMap((node) => (isField(node, undefined) ? [oneLine(node.name)] : [])));
+  const clickable = clickableParts(nodes, (node) => CONTROLS.has(roleOf(node)) || isField(node, undefined));
   const origin = originIn(pageUrl);
 
   walkPage<SeenNode, Around>(nodes, PAGE, (node, around) => {
     const { parent } = around;
     const role = roleOf(node);
-    const onScreen = node.onScreen ?? around.onScreen;
-    const isAField = isField(node, parent);
-    const name = role === 'row' ? '' : oneLine(node.name);
-    const isLine = !node.ignored && (isAField || (role === 'text' ? name !== '' : !PLAIN.has(role)));
     if (role === 'inlinetextbox') return;
-    const marks = elementMarks(node, name);
-    const inside: Around = {
-      ...around,
-      parent: node,
-      onScreen,
-      marks: node.childIds.length === 1 ? marks : [],
-    };
-    if (!isLine) return inside;
-    if (role === 'text' && (around.said.includes(name) || (parent?.role === 'LabelText' && labels.has(name))))
-      return;
+    const isAField = isField(node, parent);
+    const isControl = !node.ignored && (isAField || CONTROLS.has(role) || clickable.has(node.id));
+    const isLine = isControl || (!node.ignored && !PLAIN.has(role));
+    const onScreen = node.onScreen ?? around.onScreen;
+    if (!isLine) {
+      const marks = node.childIds.length === 1 ? elementMarks(node) : [];
+      return { ...around, parent: node, onScreen, marks };
+    }
+    const name = role === 'row' ? '' : oneLine(clickable.get(node.id) ?? node.name);
+    if (role === 'text') {
+      const isLabel = parent?.role === 'LabelText' && labels.has(name);
+      if (name === '' || around.said.includes(name) || isLabel) return;
+    }
 
-    const isControl = isAField || CONTROLS.has(role);
     const isCut = name.length > TEXT_SHOWN;
-    const head = `${role}${name && ` "${isCut ? `${cutText(name, TEXT_SHOWN)}…` : name}"`}`;
+    const head = `${roleWord(role, isAField)}${name && ` "${isCut ? `${cutText(name, TEXT_SHOWN)}…` : name}"`}`;
     const ref =
       isControl || isCut ? book.refOf({ id: node.id, target: node.target, label: head }) : undefined;
     if (isControl) controls += 1;
+    const { description } = node.properties;
     const text = [
       `${head}${ref === undefined ? '' : ` [${ref}]`}${valueWords(node, isAField)}`,
       ...(isCut ? [`(${CUT_SHORT})`] : []),
       ...marksOf(node),
-      ...(role === 'text' ? around.marks : marks),
+      ...(role === 'text' ? around.marks : elementMarks(node, [name, description])),
       ...linkOf(node, origin),
     ].join(' ');
     lines.push({
@@ -109,9 +110,13 @@ export function outlinePage(nodes: readonly SeenNode[], book: RefBook, pageUrl: 
       words: isCut ? `${text}\n${name}` : text,
       passage: role === 'text' ? name : undefined,
     });
-    if (node.options) return;
-    const said = isAField ? oneLine(node.value ?? '') : NAMED_BY_WORDS.has(role) ? name : '';
-    return { ...inside, depth: around.depth + 1, marks: [], said };
+    if (node.options || isPlainField(node)) return;
+    const said = isAField
+      ? oneLine(node.value ?? '')
+      : NAMED_BY_WORDS.has(role) || clickable.has(node.id)
+        ? name
+        : '';
+    return { parent: node, depth: around.depth + 1, onScreen, marks: [], said };
   });
   return { lines, controls };
 }
@@ -122,15 +127,26 @@ function roleOf({ role }: SeenNode): string {
   return role === 'StaticText' ? 'text' : role.toLowerCase();
 }
 
+/** What people would call it, where the tree's own name says less. */
+function roleWord(role: string, isAField: boolean): string {
+  if (role === 'generic') return isAField ? 'textbox' : 'clickable';
+  return ROLE_WORDS[role] ?? role;
+}
+
+const ROLE_WORDS: Readonly<Record<string, string>> = {
+  ...{ disclosuretriangle: 'button', togglebutton: 'button', popupbutton: 'button' },
+  ...{ inputtime: 'time', datetime: 'date and time', colorwell: 'color' },
+};
+
 /** A time's exact moment and a tooltip, which stand beside the element's own words. */
 function elementMarks(
   { properties: { datetime = '', title = '' } }: SeenNode,
-  name: string,
+  said: readonly unknown[] = [],
 ): readonly string[] {
   const [time, tooltip] = [oneLine(String(datetime)), oneLine(String(title))];
   return [
     ...(time === '' ? [] : [`(time: ${time})`]),
-    ...(tooltip === '' || tooltip === name ? [] : [`(title: "${tooltip}")`]),
+    ...(tooltip === '' || said.includes(tooltip) ? [] : [`(title: "${tooltip}")`]),
   ];
 }
 

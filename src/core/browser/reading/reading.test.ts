@@ -65,6 +65,12 @@ test('a page reads as a line for each element that matters', () => {
     { role: 'button', name: 'Pay', target: 7, properties: { disabled: true } },
     { role: 'generic', in: [text('nothing yet')] },
     { role: 'image', name: 'Logo' },
+    {
+      ...{ role: 'generic', target: 20, properties: { clickable: true } },
+      in: [
+        { role: 'generic', target: 21, properties: { clickable: true }, in: [text('Add to '), text('cart')] },
+      ],
+    },
     { role: 'none', ignored: true, in: [text('and the rest')] },
     {
       ...{ role: 'time', in: [text('2 hours ago')] },
@@ -84,11 +90,12 @@ test('a page reads as a line for each element that matters', () => {
     'button "Pay" [g1:e7] (disabled)',
     'text "nothing yet"',
     'image "Logo"',
+    'clickable "Add to cart" [g1:e8]',
     'text "and the rest"',
     'text "2 hours ago" (time: 2026-10-08T21:52:52Z) (title: "Oct 8, 2026, 2:52 PM PDT")',
-    'link "Help" [g1:e8] → https://help.example/a?b=1#c',
+    'link "Help" [g1:e9] → https://help.example/a?b=1#c',
   ]);
-  assert.equal(read(nodes, CAREFUL).at(-1), 'link "Help" [g1:e8] → https://help.example/a');
+  assert.equal(read(nodes, CAREFUL).at(-1), 'link "Help" [g1:e9] → https://help.example/a');
 });
 
 test('a ref names one element of one document', () => {
@@ -134,7 +141,7 @@ test('what the captain put into a page stays theirs, wherever the page says it a
     'textbox "Card number" [g1:e2] (value hidden)',
     'textbox "Voucher" [g1:e3]: "SPRING"',
     'combobox "Country" [g1:e4] (value hidden) (options: Chile, Peru)',
-    'generic [g1:e5] (value hidden)',
+    'textbox [g1:e5] (value hidden)',
     'text "Paying with [value hidden]"',
     'checkbox "Remind [value hidden] by mail" [g1:e6]',
     '  textbox "Who" [g1:e7] (value hidden)',
@@ -149,6 +156,7 @@ test('what the captain put into a page stays theirs, wherever the page says it a
 test('a key is hidden wherever a held page shows it', () => {
   const key = 'sk-live-aB3dE5fG7h';
   const nodes = nodesOf(
+    { role: 'paragraph', in: [text('Yours: sk-live-'), text('aB3dE5fG7h')] },
     { role: 'button', name: `Copy ${key}`, target: 1, properties: { description: `copies ${key}` } },
     { role: 'link', name: 'Open', target: 2, properties: { url: `https://${key}.example.com/a?b=${key}#c` } },
     { role: 'link', name: 'Own', target: 3, properties: { url: `http://localhost:5173/keys/${key}?b=1` } },
@@ -156,6 +164,7 @@ test('a key is hidden wherever a held page shows it', () => {
   );
   assert(read(nodes).join().includes(key));
   assert.deepEqual(read(nodes, CAREFUL), [
+    'text "Yours: [key hidden]"',
     'button "Copy [key hidden]" [g1:e1] (description: "copies [key hidden]")',
     'link "Open" [g1:e2] → https://[key hidden].example.com/a',
     'link "Own" [g1:e3] → /keys/[key hidden]',

@@ -49,6 +49,7 @@ export interface DocumentSnapshots {
       readonly nodeValue?: readonly number[];
       readonly backendNodeId?: readonly number[];
       readonly attributes?: readonly (readonly number[])[];
+      readonly isClickable?: { readonly index: readonly number[] };
     };
     readonly layout: {
       readonly nodeIndex: readonly number[];

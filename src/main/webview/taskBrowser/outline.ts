@@ -6,6 +6,8 @@ import { type PagePart, targetNumber } from './pageParts.ts';
 interface Marks {
   title?: string;
   datetime?: string;
+  password?: boolean;
+  clickable?: boolean;
   options?: string[];
   onScreen?: boolean;
 }
@@ -95,7 +97,7 @@ function browserNode(
   const { backendDOMNodeId: element, childIds = [] } = node;
   const target = element === undefined ? undefined : targetNumber(part, element);
   const framed = target === undefined ? undefined : owners.get(target);
-  const { title, datetime, options, onScreen } = (element !== undefined && marks.get(element)) || {};
+  const { options, onScreen, ...marked } = (element !== undefined && marks.get(element)) || {};
   const value = textOf(node.value);
   return {
     id: nodeId(frameId, node.nodeId),
@@ -104,7 +106,7 @@ function browserNode(
     ...(value !== '' && { value }),
     ignored: node.ignored,
     childIds: [...childIds.map((id) => nodeId(frameId, id)), ...(framed === undefined ? [] : [framed])],
-    properties: { ...propertiesOf(node), ...(title && { title }), ...(datetime && { datetime }) },
+    properties: { ...propertiesOf(node), ...marked },
     ...(target !== undefined && { target }),
     ...(options && { options }),
     ...(onScreen !== undefined && { onScreen }),
@@ -147,15 +149,19 @@ function marksIn(
     return mark;
   };
   const [titleName, datetimeName] = [strings.indexOf('title'), strings.indexOf('datetime')];
+  const [typeName, password] = [strings.indexOf('type'), strings.indexOf('password')];
   for (const [place, { nodes, layout, ...document }] of documents.entries()) {
     const { backendNodeId = [], attributes = [], nodeName = [], nodeValue = [], parentIndex = [] } = nodes;
     for (const [index, pairs] of attributes.entries()) {
       for (let at = 0; at < pairs.length; at += 2) {
-        const name = pairs[at];
-        if (name === titleName) markOf(backendNodeId[index]).title = strings[pairs[at + 1] ?? -1] ?? '';
-        if (name === datetimeName) markOf(backendNodeId[index]).datetime = strings[pairs[at + 1] ?? -1] ?? '';
+        const [name, value = -1] = [pairs[at], pairs[at + 1]];
+        const words = strings[value];
+        if (name === titleName && words) markOf(backendNodeId[index]).title = words;
+        if (name === datetimeName && words) markOf(backendNodeId[index]).datetime = words;
+        if (name === typeName && value === password) markOf(backendNodeId[index]).password = true;
       }
     }
+    for (const index of nodes.isClickable?.index ?? []) markOf(backendNodeId[index]).clickable = true;
     const nameOf = (index: number) => strings[nodeName[index] ?? -1];
     for (const [index] of nodeName.entries()) {
       if (nameOf(index) !== 'OPTION') continue;

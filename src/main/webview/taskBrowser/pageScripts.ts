@@ -10,8 +10,26 @@ export const SELECT_ALL = `function () {
   selection.addRange(range);
 }`;
 
-/** Called on a list with the text of the option to choose. */
+/** Called on a list with the text of the option to choose, and on a field whose value no keyboard types in one go. */
 export const CHOOSE = `function (wanted) {
+  const tell = () => {
+    for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+    return { kind: 'chosen' };
+  };
+  const examples = {
+    ...{ date: '2026-12-31', time: '23:59', 'datetime-local': '2026-12-31T23:59', month: '2026-12', week: '2026-W52' },
+    ...{ color: '#ff8800', range: this.max || '100' },
+  };
+  const example = this instanceof HTMLInputElement ? examples[this.type] : undefined;
+  if (example !== undefined) {
+    const before = this.value;
+    const set = (value) => Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(this, value);
+    this.focus();
+    set(wanted);
+    if (this.value === wanted.toLowerCase() || this.value === wanted) return tell();
+    set(before);
+    return { kind: 'malformed', example };
+  }
   if (!(this instanceof HTMLSelectElement)) return { kind: 'not-a-list' };
   const plain = (text) => text.replace(/\\s+/g, ' ').trim();
   const options = [...this.options];
@@ -21,8 +39,7 @@ export const CHOOSE = `function (wanted) {
   this.focus();
   if (this.multiple) option.selected = true;
   else this.selectedIndex = option.index;
-  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
-  return { kind: 'chosen' };
+  return tell();
 }`;
 
 /** Whether an element stands on the page and is drawn nowhere. */
