@@ -1,8 +1,9 @@
 import { fieldNames } from '../../shared/common/fieldNames.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
-import { hasAutomations, isAnythingKnown } from '../../shared/panels/panelGates.ts';
+import { hasAutomations, hasKeptJobs, isAnythingKnown } from '../../shared/panels/panelGates.ts';
 import type { AppPanelId } from '../../shared/panels/panelId.ts';
 import { automationListSchema } from '../../shared/records/automation.ts';
+import { keptJobsViewSchema } from '../../shared/records/keptJob.ts';
 import { knowledgeCollectionsSchema } from '../../shared/records/knowledgeView.ts';
 import type { TaskBoard } from '../../shared/records/taskBoard.ts';
 import { onRail } from '../../shared/taskWords/nowPanel.ts';
@@ -15,14 +16,16 @@ export interface PanelContents {
 
 /** The app's panels that stand on no rail now, because there is nothing for them to show. */
 export async function waitingPanels({ board, read }: PanelContents): Promise<readonly AppPanelId[]> {
-  const [known, automations] = await Promise.all([
+  const [known, automations, kept] = await Promise.all([
     read('amx:knowledge:collections'),
     read('amx:automation:list'),
+    read('amx:automation:kept'),
   ]);
   const hasContent: Partial<Record<AppPanelId, boolean>> = {
     now: onRail(board()),
     knowledge: isAnythingKnown(knowledgeCollectionsSchema.parse(known)),
-    automation: hasAutomations(automationListSchema.parse(automations)),
+    automation:
+      hasAutomations(automationListSchema.parse(automations)) || hasKeptJobs(keptJobsViewSchema.parse(kept)),
   };
   return fieldNames(hasContent).filter((id) => !hasContent[id]);
 }

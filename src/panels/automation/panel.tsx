@@ -3,6 +3,7 @@ import {
   automationPanelBrought,
   automationPanelDraft,
   automationPanelFailing,
+  automationPanelKept,
   automationPanelNext,
   automationPanelOpen,
   automationPanelPaused,
@@ -23,6 +24,7 @@ type Rule = ReadResult<'automation.rules'>['rules'][number];
 /** What wakes the steerwright by itself, and when that is next. */
 export default function Automation({ reads, settings }: PanelProps) {
   const { value: list, error } = useRead(reads, 'automation.rules', {});
+  const { value: kept } = useRead(reads, 'automation.kept', {});
   if (!list) return error && <Empty>{automationPanelUnread()}</Empty>;
   return (
     <>
@@ -30,6 +32,14 @@ export default function Automation({ reads, settings }: PanelProps) {
       <ul data-automations="">
         {list.rules.map((rule) => (
           <Row key={rule.id} rule={rule} settings={settings} />
+        ))}
+        {kept?.jobs.map(({ id, label, computerName }) => (
+          <li key={id} data-kept-job={id}>
+            <button type="button" onClick={() => void settings.open('automation', `kept:${id}`)}>
+              <strong title={label}>{label}</strong>
+              <span>{automationPanelKept({ computer: computerName })}</span>
+            </button>
+          </li>
         ))}
       </ul>
       <Button size="sm" variant="ghost" onClick={() => void settings.open('automation')}>

@@ -152,7 +152,8 @@ export interface PanelRail {
 }
 
 export interface PanelSettings {
-  open(section?: string): Promise<void>;
+  /** `item` is what the section opens, such as an automation by its id. */
+  open(section?: string, item?: string): Promise<void>;
   /** Changes a setting that the manifest lists under `changes`. */
   change<Name extends PanelChangeName>(name: Name, value: PanelChangeValue<Name>): Promise<PanelAnswer>;
 }

@@ -67,7 +67,7 @@ export const PANEL_ACTIONS = {
   'knowledge.changeDirection': knowledgeDirectionChangeSchema,
 
   'message.draft': z.strictObject({ words: z.string().min(1).max(DRAFT_MAX_CHARS) }),
-  'settings.open': z.strictObject({ section: z.string().max(100).optional() }),
+  'settings.open': z.strictObject({ section: z.string().max(100).optional(), item: id.optional() }),
   'settings.change': z.strictObject({ name: z.string().max(100), value: z.unknown() }),
 
   'server.call': z.strictObject({ action: panelNameSchema, input: storeValueSchema.optional() }),

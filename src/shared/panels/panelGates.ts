@@ -1,4 +1,5 @@
 import type { AutomationList } from '../records/automation.ts';
+import type { KeptJobsView } from '../records/keptJob.ts';
 import type { KnowledgeCollections } from '../records/knowledgeView.ts';
 
 /* What some of the app's panels wait for: none of them stands on a rail before. */
@@ -14,4 +15,9 @@ export function isAnythingKnown(read: KnowledgeCollections): boolean {
 /** Whether the captain has automations. What a runbook brings by itself is none of theirs. */
 export function hasAutomations({ rules }: Pick<AutomationList, 'rules'>): boolean {
   return rules.some(({ brought }) => !brought);
+}
+
+/** Whether a job outlived its task. */
+export function hasKeptJobs({ jobs }: Pick<KeptJobsView, 'jobs'>): boolean {
+  return jobs.length > 0;
 }

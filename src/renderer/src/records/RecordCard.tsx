@@ -47,6 +47,7 @@ import {
 } from './RecordHead.tsx';
 import { RecordKnowledge } from './RecordKnowledge.tsx';
 import { RecordPaneFooter } from './RecordPaneFooter.tsx';
+import { RecordUse } from './RecordUse.tsx';
 import { RecordValidation } from './RecordValidation.tsx';
 import { recordBodyOf } from './recordBodyOf.ts';
 import { TaskCardTabs } from './TaskCardTabs.tsx';
@@ -164,6 +165,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
   // How a closed task ended is said above already.
   const { now: _, ...lasting } = facts;
   const { cost, tags = [], difficulty, reasoning, modelReason } = detail;
+  const isAtWork = detail.kind === 'work' && detail.status === 'active';
   const isSpent = cost !== undefined && (cost.usd > 0 || cost.unpriced > 0);
   return (
     <div className="record-info">
@@ -180,7 +182,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         project={project}
         modelNote={modelReason && modelFootnote(modelReason)}
         cells={
-          (tags.length > 0 || isSpent || difficulty || reasoning) && (
+          (tags.length > 0 || isSpent || difficulty || reasoning || isAtWork) && (
             <>
               {difficulty && (
                 <Cell label={factDifficulty()} fact="difficulty">
@@ -198,6 +200,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
                 </Cell>
               )}
               {isSpent && <RecordCost cost={cost} />}
+              {isAtWork && <RecordUse taskId={detail.id} />}
             </>
           )
         }

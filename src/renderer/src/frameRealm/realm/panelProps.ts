@@ -81,7 +81,13 @@ export function panelMeans(bridge: FrameBridge, { id, reads, sql }: PanelFrameCo
       show: (shown, why) => done(act('rail.show', { shown, ...(why !== undefined && { why }) })),
     },
     settings: {
-      open: (section) => done(act('settings.open', { ...(section !== undefined && { section }) })),
+      open: (section, item) =>
+        done(
+          act('settings.open', {
+            ...(section !== undefined && { section }),
+            ...(item !== undefined && { item }),
+          }),
+        ),
       change: (name, value) => answered(act('settings.change', { name, value })),
     },
     server: {

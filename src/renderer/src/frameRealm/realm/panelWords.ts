@@ -10,6 +10,7 @@ export {
   automationPanelBrought,
   automationPanelDraft,
   automationPanelFailing,
+  automationPanelKept,
   automationPanelNext,
   automationPanelOpen,
   automationPanelPaused,

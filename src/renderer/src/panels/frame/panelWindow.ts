@@ -1,4 +1,5 @@
 import type { PanelActionValue } from '../../../../shared/panels/panelActions.ts';
+import { settingsArrival } from '../../state/home/followHome.ts';
 import { shellStore } from '../../state/shell.ts';
 import type { PanelActions } from './panelActionsOf.ts';
 import type { PanelPage } from './panelPage.ts';
@@ -21,9 +22,10 @@ export function windowActions({ panel, isPressed }: PanelPage): PanelActions {
         return ambrovex.plugins.changeSetting({ extensionId: panel.id, name, value });
       },
     }),
-    async 'settings.open'({ section }) {
+    async 'settings.open'({ section, item }) {
       await asked();
-      if (!shellStore.getState().openSettings(section)) {
+      const arrival = section === undefined || item === undefined ? {} : settingsArrival(section, item);
+      if (!shellStore.getState().openSettings(section, arrival)) {
         throw new Error(`Settings has no section "${section}"`);
       }
     },

@@ -39,3 +39,19 @@ export const ONLY_SUMMARY = 'only-summary';
 
 /** For a panel that always has something to show. */
 export const ALWAYS: PanelSource<true> = createPanelSource<true>(true).source;
+
+/** Holds what the first of them holds, or else the other. */
+export function eitherSource<Value>(
+  first: PanelSource<Value>,
+  other: PanelSource<Value>,
+): PanelSource<Value> {
+  return {
+    get: () => first.get() ?? other.get(),
+    subscribe(onChange) {
+      const ends = [first.subscribe(onChange), other.subscribe(onChange)];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}

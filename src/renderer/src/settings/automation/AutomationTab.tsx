@@ -20,6 +20,7 @@ import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SettingSearch } from '../../settingRows/SettingSearch.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
+import { KeptRunning } from './KeptRunning.tsx';
 import { RulePage } from './RulePage.tsx';
 import { RuleMarks, ruleLine } from './ruleFacts.tsx';
 import { useAutomations } from './useAutomations.ts';
@@ -28,6 +29,8 @@ import './automation.css';
 
 /** From here on a list is searched, not read. */
 const SEARCHED_FROM = 8;
+/** Before the id of a kept job, where that is asked for in place of a rule. */
+const KEPT_JOB = 'kept:';
 
 /** What wakes the steerwright by time, or when something happens outside. */
 export function AutomationTab() {
@@ -38,11 +41,13 @@ export function AutomationTab() {
   const [left, setLeft] = useState<string | null>(null);
   const [query, setQuery] = useState('');
   const [problem, setProblem] = useState<string | null>(null);
+  const [keptJob, setKeptJob] = useState<string>();
   const asked = useShellStore(({ pendingAutomation }) => pendingAutomation);
   useEffect(() => {
     if (list === null || asked === null) return;
     shellStore.setState({ pendingAutomation: null });
-    setPage({ ruleId: asked });
+    if (asked.startsWith(KEPT_JOB)) setKeptJob(asked.slice(KEPT_JOB.length));
+    else setPage({ ruleId: asked });
   }, [asked, list]);
   if (list === null) return <SettingError error={error} surface="automations" />;
   const { rules } = list;
@@ -76,51 +81,54 @@ export function AutomationTab() {
     }
   };
   return (
-    <SettingGroup
-      title={settingsAutomation()}
-      line={rules.length > 0 && automationSummary(rules, list.state === 'unavailable')}
-      aside={
-        <div className="automation-buttons">
-          {rules.some(({ state, holds }) => state === 'enabled' && holds === undefined) && (
-            <Button size="sm" variant="ghost" onClick={() => void pauseAll()}>
-              {settingsAutomationPauseAll()}
+    <>
+      <SettingGroup
+        title={settingsAutomation()}
+        line={rules.length > 0 && automationSummary(rules, list.state === 'unavailable')}
+        aside={
+          <div className="automation-buttons">
+            {rules.some(({ state, holds }) => state === 'enabled' && holds === undefined) && (
+              <Button size="sm" variant="ghost" onClick={() => void pauseAll()}>
+                {settingsAutomationPauseAll()}
+              </Button>
+            )}
+            <Button size="sm" autoFocus={left === 'new'} onClick={() => setPage({})}>
+              <PlusGlyph size={12} />
+              {settingsAutomationNew()}
             </Button>
-          )}
-          <Button size="sm" autoFocus={left === 'new'} onClick={() => setPage({})}>
-            <PlusGlyph size={12} />
-            {settingsAutomationNew()}
-          </Button>
-        </div>
-      }
-    >
-      {(problem ?? list.reason) && (
-        <div className="automation-problem">
-          <SettingError error={problem ?? list.reason} surface="automations" />
-        </div>
-      )}
-      {rules.length === 0 && (
-        <SettingRow
-          name="no-automations"
-          title={settingsAutomationEmpty()}
-          line={settingsAutomationEmptyLine()}
-        />
-      )}
-      {rules.length >= SEARCHED_FROM && (
-        <SettingSearch label={settingsAutomationSearch()} value={query} onChange={setQuery} />
-      )}
-      {rules.length > 0 && found.length === 0 && (
-        <SettingRow name="no-match" title={settingsAutomationNoMatch()} />
-      )}
-      {found.map((rule) => (
-        <RuleRow
-          key={rule.id}
-          rule={rule}
-          events={list.events}
-          autoFocus={rule.id === left}
-          onOpen={() => setPage({ ruleId: rule.id })}
-        />
-      ))}
-    </SettingGroup>
+          </div>
+        }
+      >
+        {(problem ?? list.reason) && (
+          <div className="automation-problem">
+            <SettingError error={problem ?? list.reason} surface="automations" />
+          </div>
+        )}
+        {rules.length === 0 && (
+          <SettingRow
+            name="no-automations"
+            title={settingsAutomationEmpty()}
+            line={settingsAutomationEmptyLine()}
+          />
+        )}
+        {rules.length >= SEARCHED_FROM && (
+          <SettingSearch label={settingsAutomationSearch()} value={query} onChange={setQuery} />
+        )}
+        {rules.length > 0 && found.length === 0 && (
+          <SettingRow name="no-match" title={settingsAutomationNoMatch()} />
+        )}
+        {found.map((rule) => (
+          <RuleRow
+            key={rule.id}
+            rule={rule}
+            events={list.events}
+            autoFocus={rule.id === left}
+            onOpen={() => setPage({ ruleId: rule.id })}
+          />
+        ))}
+      </SettingGroup>
+      <KeptRunning asked={keptJob} />
+    </>
   );
 }
 

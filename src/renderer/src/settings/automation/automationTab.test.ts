@@ -3,6 +3,7 @@ import { after, test } from 'node:test';
 import { automationRule } from '../../../../../test/standins/automationRule.ts';
 import { CALM, PageStage, type ShownPage } from '../../../../../test/standins/page.ts';
 import type { AutomationRule, AutomationSave } from '../../../../shared/records/automation.ts';
+import type { KeptJobView } from '../../../../shared/records/keptJob.ts';
 
 const NOW = Date.now();
 let rules: AutomationRule[] = [
@@ -27,6 +28,22 @@ let rules: AutomationRule[] = [
   automationRule('heartbeat', { name: 'Waiting work', brought: true, spec: { kind: 'every', minutes: 1 } }),
 ];
 const saves: AutomationSave[] = [];
+const job = (id: string): KeptJobView => ({
+  ...{ id, label: `Backup ${id}`, computer: null, computerName: 'Harbour', account: 'sam' },
+  ...{ task: 't1', key: 'WEB-1', at: NOW },
+});
+let jobs: KeptJobView[] = [];
+/** What the next removal of a kept job comes to. */
+let removes = false;
+const changeJob = (id: string, change: Partial<KeptJobView>) => {
+  jobs = jobs.map((one) => (one.id === id ? { ...one, ...change } : one));
+  tell();
+  return jobs.find((one) => one.id === id) ?? assert.fail();
+};
+const dropJob = (id: string) => {
+  jobs = jobs.filter((one) => one.id !== id);
+  tell();
+};
 /** Tells the window that the rules changed, as the home does. */
 let tell = () => {};
 const stage = new PageStage(CALM, {
@@ -46,6 +63,17 @@ const stage = new PageStage(CALM, {
       },
     ],
   }),
+  'amx:automation:kept': () => ({ jobs }),
+  'amx:automation:kept-check': (id) => changeJob(id, { checked: { at: NOW, outcome: 'running' } }),
+  'amx:automation:kept-remove': (id) => {
+    if (removes) dropJob(id);
+    else changeJob(id, { removeFailed: { at: NOW, outcome: 'failed', exitCode: 3 } });
+    return { id, removed: removes };
+  },
+  'amx:automation:kept-forget': (id) => {
+    dropJob(id);
+    return { id };
+  },
   'amx:automation:preview': (spec) => ({ dates: spec.kind === 'event' ? [] : [NOW + 60_000, NOW + 120_000] }),
   'amx:automation:state': (id, state) => {
     rules = rules.map((one) => (one.id === id ? { ...one, state } : one));
@@ -134,4 +162,35 @@ test('automations are made, turned on and paused by keyboard alone', async () =>
   tell();
   await until(`document.querySelector('.automation-form textarea')?.value === 'Other words'`);
   assert.match(String(await person.read(`document.querySelector('.automation-form input').value`)), /Q/);
+});
+
+test('jobs that outlived their tasks are checked, removed and forgotten by keyboard alone', async () => {
+  jobs = [job('a'), job('b')];
+  const page = await stage.open('window', '', { width: 960, height: 640 });
+  const { window, person, until } = page;
+  tell = () => window.push('amx:automation:changed', { ok: true });
+  const { press, shows } = tab(page);
+  const has = (mark: string) => `document.activeElement.matches('[data-kept-${mark}]')`;
+  window.push('amx:event', { type: 'settings_shown', section: 'automation', item: 'kept:a' });
+  await until(has('check'));
+  await person.press('Enter');
+  await shows('Running · checked');
+  await press('Remove');
+  await until(has('remove-for-good'));
+  await person.press('Enter');
+  await until(`document.querySelector('[data-kept-remove-failed=failed]')`);
+  await until(`document.querySelector('[data-kept-forget]')`);
+  await press('Remove');
+  await until(has('remove-for-good'));
+  assert.equal(await person.read(`document.querySelector('[data-kept-forget]')`), null);
+  await person.press('Escape');
+  await until(has('remove'));
+  await press('Forget it on Harbour');
+  await until(`document.querySelectorAll('[data-kept-check]').length === 1`);
+  removes = true;
+  await press('Remove');
+  await until(has('remove-for-good'));
+  await person.press('Enter');
+  await until(`!document.querySelector('[data-kept-running]')`);
+  assert.deepEqual(jobs, []);
 });

@@ -325,6 +325,7 @@ function openSettingsAt(effect: ShellEffect, open: ScreenSlice['openSettings']):
     ...(signIn !== undefined && { pendingForgeSignIn: signIn }),
     ...(privateSite !== undefined && { pendingPrivateSite: privateSite }),
     ...(folder && { pendingProjectFolder: true }),
+    ...(section === 'automation' && item !== undefined && { pendingAutomation: item }),
     ...(section === 'secrets' && item !== undefined && { pendingSecret: item }),
     ...(target === 'devices' && item !== undefined && { pendingDeviceArrival: { show: item } }),
     ...(make && { pendingDeviceArrival: { make } }),

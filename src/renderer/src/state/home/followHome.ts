@@ -69,7 +69,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
 }
 
 /** What Settings opens within a section. */
-function settingsArrival(section: string, item: string | null): SettingsArrival {
+export function settingsArrival(section: string, item: string | null): SettingsArrival {
   if (section === 'automation') return { pendingAutomation: item };
   if (section === 'secrets') return { pendingSecret: item };
   if (section === 'devices') return { pendingDeviceArrival: item === null ? null : { show: item } };

@@ -17,7 +17,7 @@ export interface ScreenSlice {
   readonly pendingPrivateSite: string | null;
   /** The task key of the project that the Projects section opens. */
   readonly pendingProject: string | null;
-  /** The rule that the Automation section opens. */
+  /** The rule that the Automation section opens, or the kept job that it shows, after "kept:". */
   readonly pendingAutomation: string | null;
   /** What the Secrets section opens: a secret by its ref, or an area by its name. */
   readonly pendingSecret: string | null;
