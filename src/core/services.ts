@@ -67,6 +67,8 @@ import type { AppDatabase } from './storage/database.ts';
 import { startStores } from './storage/startStores.ts';
 import { createTasks } from './tasks/createTasks.ts';
 import { startTasks } from './tasks/startTasks.ts';
+import { createUsageReport } from './usageReport/createUsageReport.ts';
+import { startUsageReport } from './usageReport/startUsageReport.ts';
 import { createWindows } from './windows/createWindows.ts';
 import { Areas } from './wiring.ts';
 
@@ -126,6 +128,7 @@ export function createServices(ground: CoreGround) {
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun)
     .with(createObserve)
+    .with(createUsageReport, startUsageReport)
     .with(createSharing, startSharing)
     .with(() => ({}), startFreeze);
   home.start(home.services);

@@ -65,6 +65,8 @@ export const DATA_FOLDER = {
   /** What this computer runs for another home, with all that belongs to it. */
   work: 'computer',
 
+  /** The captain's own collector of usage; what its headers hold lies in Secrets. */
+  'usage-connection.json': 'computer',
   /** When the app stopped answering on this computer, and how its clock's passes went. */
   'freezes.jsonl': 'computer',
   'clock-passes.jsonl': 'remade',

@@ -35,6 +35,16 @@ export class RecordFile<T> {
     }
   }
 
+  /** Whether the file is missing, or holds what can be read. */
+  isReadable(): boolean {
+    try {
+      this.#saved();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   /** Throws `UnreadableRecordFileError`, and changes nothing, when what the file holds can't be read. */
   write(record: T): void {
     this.#saved();

@@ -33,6 +33,7 @@ import { sharingHandlers } from '../sharing/handlers.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
 import { taskHandlers } from '../tasks/handlers.ts';
+import { usageConnectionHandlers } from '../usageReport/handlers.ts';
 import {
   keyReminderHandlers,
   ownWindowHandlers,
@@ -92,6 +93,7 @@ export function coreHandlers(
       deviceHandlers(services.devices, services.nearbyMacs),
       observeHandlers(services),
       sharingHandlers(services.sharing),
+      usageConnectionHandlers(services.usageConnection),
     ],
     AWAITED_CHANNELS,
   );

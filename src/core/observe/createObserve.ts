@@ -11,6 +11,7 @@ import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import { SessionUsage } from '../storage/usage/sessionUsage.ts';
+import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
 import {
   type Backend,
   ObserveService,
@@ -18,6 +19,7 @@ import {
   STEERWRIGHT_SESSION_ID,
   type SteerwrightSession,
 } from './observeService.ts';
+import { SessionReadings } from './sessionReadings.ts';
 
 export interface ObserveGround {
   readonly host: { readonly app: Pick<HostApp, 'packaged' | 'version'> };
@@ -26,7 +28,7 @@ export interface ObserveGround {
   readonly settings: Pick<SettingsStore, 'getSteerwrightClaudeSession' | 'getSteerwrightModel'>;
   readonly accounts: Pick<AccountVault, 'binding' | 'get'>;
   readonly tasks: ObserveServiceOptions['tasks'];
-  readonly keptSessions: ObserveServiceOptions['sessions'];
+  readonly keptSessions: Pick<KeptSessions, 'filesOf'>;
   readonly claudeTranscripts: Pick<ClaudeTranscriptLookup, 'find'>;
   readonly cardStore: Pick<CardStore, 'threadsOf'>;
   readonly steerwright: Pick<SteerwrightAgent, 'boundAccount' | 'isBusy' | 'modelRef' | 'sessionFile'>;
@@ -40,17 +42,27 @@ export function createObserve(ground: ObserveGround) {
     return accounts.binding(accountId)?.via === 'default-login' ? 'claude' : 'pi';
   };
   const usage = new SessionUsage(db);
+  const sessions = new SessionReadings(keptSessions);
   const observe = new ObserveService({
     enabled: isObserveEnabled({ ...host.app, env: process.env }),
     tasks,
-    sessions: keptSessions,
+    sessions,
     backendOf,
     steerwright: () => steerwrightSession(ground, backendOf),
     cardThreads: (sessionId) =>
       cardStore.threadsOf(sessionId === STEERWRIGHT_SESSION_ID ? null : sessionId).map(shownThread),
     usage: { totals: () => usage.totals(), byModel: (sessionId) => usage.byModel(sessionId) },
   });
-  return { observe };
+  /** What was said in a session between two times, without anything secret. */
+  const saidIn = async (id: string, from: number, to: number) => {
+    const task = tasks.get(id);
+    const { file } = steerwrightSession(ground, backendOf);
+    const { transcript } = await sessions.read(
+      id === STEERWRIGHT_SESSION_ID || !task ? { id: STEERWRIGHT_SESSION_ID, file } : { id, task },
+    );
+    return transcript.turns.filter(({ at = 0 }) => at > from && at <= to);
+  };
+  return { observe, saidIn };
 }
 
 export function isObserveEnabled({

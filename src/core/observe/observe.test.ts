@@ -11,6 +11,7 @@ import { isObserveEnabled } from './createObserve.ts';
 import { OBSERVE_DISABLED_MESSAGE, ObserveService, type SteerwrightSession } from './observeService.ts';
 import { parseClaudeTranscript } from './parseClaudeTranscript.ts';
 import { parseSessionJsonl } from './parseSessionJsonl.ts';
+import { SessionReadings } from './sessionReadings.ts';
 
 const KEY = `sk-ant-${'a1'.repeat(20)}`;
 const CLIENT = '01234567-89ab-4cde-8f01-23456789abcd';
@@ -122,7 +123,7 @@ function observed(t: TestContext, enabled = true) {
   const service = new ObserveService({
     enabled,
     tasks: { list: () => tasks, get: (id) => tasks.find((one) => one.id === id) },
-    sessions: new KeptSessions({ folderOf: (id) => join(folder, id) }),
+    sessions: new SessionReadings(new KeptSessions({ folderOf: (id) => join(folder, id) })),
     steerwright: () => steerwright,
     backendOf: (id) => (id === 'claude' ? 'claude' : null),
     cardThreads: () => [],

@@ -9,12 +9,7 @@ import { isClosedTask, type TaskRecord, titleAndKey } from '../../shared/records
 import { conversationOf } from '../../shared/records/taskSession.ts';
 import { redactObserveText } from '../common/redactObserveText.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import { ConversationReadings } from '../tasks/transcript/conversationReadings.ts';
-import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
-import { type Observed, type ObservedLine, observedLines } from './observedLines.ts';
-import { parseClaudeTranscript } from './parseClaudeTranscript.ts';
-import { parseSessionJsonl } from './parseSessionJsonl.ts';
-import { newTranscript, type Transcript } from './transcript.ts';
+import type { Seen, SessionReadings } from './sessionReadings.ts';
 
 export const OBSERVE_DISABLED_MESSAGE =
   'Observe is for development and alpha builds. Start the app with AMBROVEX_DEV_OBSERVE=1 to have it here.';
@@ -34,7 +29,7 @@ export interface SteerwrightSession {
 export interface ObserveServiceOptions {
   readonly enabled: boolean;
   readonly tasks: Pick<TaskService, 'list' | 'get'>;
-  readonly sessions: Pick<KeptSessions, 'filesOf'>;
+  readonly sessions: Pick<SessionReadings, 'read'>;
   readonly steerwright: () => SteerwrightSession;
   /** Null for an account that is no longer registered. */
   readonly backendOf: (accountId: string) => Backend;
@@ -46,37 +41,16 @@ export interface ObserveServiceOptions {
   };
 }
 
-interface Seen {
-  readonly transcript: Transcript;
-  readonly conversations: Set<string>;
-  chars: number;
-  isShortened: boolean;
-}
-
-/** The newest of them are shown: each new line hands all of them over again. */
-const SHOWN_CHARS = 2 * 1024 * 1024;
 const SESSIONS_LISTED = 300;
 
 /** Reads the agents' own conversations, for those who build and try the app. Nothing is kept but what was just read. */
 export class ObserveService {
   readonly enabled: boolean;
   readonly #options: ObserveServiceOptions;
-  readonly #readings: ConversationReadings<Seen, ObservedLine, Observed>;
 
   constructor(options: ObserveServiceOptions) {
     this.enabled = options.enabled;
     this.#options = options;
-    this.#readings = new ConversationReadings(
-      observedLines(options.sessions),
-      (seen, { dialect, text }, conversation) => {
-        seen.conversations.add(conversation);
-        const before = seen.transcript.turns.length;
-        const parse = dialect === 'claude' ? parseClaudeTranscript : parseSessionJsonl;
-        parse(text, seen.transcript);
-        for (const turn of seen.transcript.turns.slice(before)) seen.chars += turn.text.length;
-        forgetOldest(seen);
-      },
-    );
   }
 
   /** The steerwright's first, then the crew's, the latest first. */
@@ -119,7 +93,7 @@ export class ObserveService {
     if (task === undefined) throw new Error('There is no such session any more.');
     const backend = backendIn(task, this.#options.backendOf);
     const status = isClosedTask(task) ? task.status : (task.activity ?? task.status);
-    const seen = await this.#read({ id, task });
+    const seen = await this.#options.sessions.read({ id, task });
     const note = crewNote(task, backend, seen);
     const isUnread = seen.transcript.turns.length === 0;
     const brief = { id: 'brief', kind: 'op' as const, text: redactObserveText(task.prompt) };
@@ -135,7 +109,7 @@ export class ObserveService {
   async #steerwright(): Promise<ObservedDetail> {
     const { backend, file, status } = this.#options.steerwright();
     const id = STEERWRIGHT_SESSION_ID;
-    const seen = await this.#read({ id, file });
+    const seen = await this.#options.sessions.read({ id, file });
     const isNone = seen.conversations.size === 0;
     return {
       ...this.#around(id, seen),
@@ -160,36 +134,9 @@ export class ObserveService {
     };
   }
 
-  #read(observed: Observed): Promise<Seen> {
-    const begin = (): Seen => ({
-      transcript: newTranscript(),
-      conversations: new Set(),
-      chars: 0,
-      isShortened: false,
-    });
-    const isSame = (seen: Seen) => {
-      // The steerwright's next conversation stands in another file.
-      if ('task' in observed || observed.file === undefined) return true;
-      return seen.conversations.size === 0 || seen.conversations.has(conversationOf(observed.file));
-    };
-    return this.#readings.read(observed, { begin, goesOn: isSame, answer: (seen) => seen });
-  }
-
   #refuseUnlessEnabled(): void {
     if (!this.enabled) throw new Error(OBSERVE_DISABLED_MESSAGE);
   }
-}
-
-function forgetOldest(seen: Seen): void {
-  const { transcript } = seen;
-  if (seen.chars <= SHOWN_CHARS) return;
-  let gone = 0;
-  while (seen.chars > SHOWN_CHARS && gone < transcript.turns.length - 1) {
-    seen.chars -= transcript.turns[gone]?.text.length ?? 0;
-    gone += 1;
-  }
-  transcript.turns.splice(0, gone);
-  seen.isShortened = true;
 }
 
 function crewNote(task: TaskRecord, backend: Backend, seen: Seen): string | null {

@@ -81,6 +81,8 @@ export const ACTION_EXCEPTIONS = {
   'amx:settings:keys:set': ['own-screen', 'Keys are recorded by pressing them.'],
   'amx:settings:sharing:viewed': ['own-screen', 'It records that the captain was told.'],
   'amx:settings:sharing:answer': ['own-screen', 'The captain answers it themselves.'],
+  'amx:usage:connection:save': ['credential', 'Its headers hold keys.'],
+  'amx:usage:connection:remove': ['credential', 'It gives up the keys of its headers.'],
   'amx:settings:local-orchestrator:set': ['machinery', 'Only a run from source has it.'],
 } as const satisfies Readonly<Record<Extract<Uncovered, CoreInvokeChannel>, Excuse>>;
 

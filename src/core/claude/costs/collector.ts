@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { request as httpRequest } from 'node:http';
 import { Agent, request as httpsRequest } from 'node:https';
+import type { LookupFunction } from 'node:net';
 import { getCACertificates } from 'node:tls';
 
 /** How long a collector may take to answer. */
@@ -22,6 +23,8 @@ export interface OtlpPost {
   readonly contentType?: 'application/json' | 'application/x-protobuf';
   readonly headers?: Readonly<Record<string, string>>;
   readonly agent?: Agent | undefined;
+  /** The connection's own name lookup, which can refuse where it leads. */
+  readonly lookup?: LookupFunction | undefined;
 }
 
 /** An agent that trusts the company's authority beside the usual ones, and shows the person's certificate. */
@@ -30,7 +33,7 @@ export function collectorAgent(files: CertificateFiles): Agent {
 }
 
 /** Posts one export over OTLP/HTTP; rejects when the collector can't be reached or refuses it. */
-export function postOtlpHttp({ url, body, contentType, headers, agent }: OtlpPost): Promise<void> {
+export function postOtlpHttp({ url, body, contentType, headers, agent, lookup }: OtlpPost): Promise<void> {
   const isSecure = new URL(url).protocol === 'https:';
   return new Promise((resolve, reject) => {
     const request = (isSecure ? httpsRequest : httpRequest)(url, {
@@ -38,6 +41,7 @@ export function postOtlpHttp({ url, body, contentType, headers, agent }: OtlpPos
       headers: { ...headers, 'content-type': contentType ?? 'application/json' },
       timeout: COLLECTOR_LIMIT_MS,
       ...(isSecure && agent ? { agent } : {}),
+      ...(lookup && { lookup }),
     });
     request.on('timeout', () => request.destroy(new Error('The collector did not answer in time.')));
     request.on('error', reject).on('response', (response) => {

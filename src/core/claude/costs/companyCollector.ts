@@ -124,6 +124,14 @@ export class ClaudeReportForward {
     return postOtlpHttp({ url, body, contentType, headers, agent: collectorAgent(certificates) });
   }
 
+  /** Sends an export of the app's own, which is JSON whatever the client speaks; none where only gRPC is taken. */
+  async sendJson(signal: CollectorSignal, body: string): Promise<void> {
+    const { [signal]: destination, certificates } = this.#collector;
+    if (destination === undefined || destination.protocol === 'grpc') return;
+    const headers = { ...destination.headers, ...(await this.#helperHeaders()) };
+    await postOtlpHttp({ url: destination.url, body, headers, agent: collectorAgent(certificates) });
+  }
+
   async #helperHeaders(): Promise<Readonly<Record<string, string>>> {
     const { headersHelper } = this.#collector;
     if (headersHelper === undefined) return {};

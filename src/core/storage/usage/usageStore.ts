@@ -1,4 +1,5 @@
 import type { ZwModelUsage, ZwUsage } from '../../../shared/records/usage.ts';
+import { Listeners } from '../../common/listeners.ts';
 import type { AppDatabase } from '../appDatabase.ts';
 import { numberColumn, optionalNumber, type Row } from '../columns.ts';
 import { prepared } from '../statements.ts';
@@ -23,13 +24,20 @@ export interface AccountEstimate {
 /** The usage ledger: what each call or turn used and cost. A count nobody told stays empty. */
 export class UsageStore {
   readonly #db: AppDatabase;
+  readonly #recorded = new Listeners<[used: RecordedUsage]>();
 
   constructor(db: AppDatabase) {
     this.#db = db;
   }
 
+  /** Hears of each call as it is recorded. */
+  get onRecord() {
+    return this.#recorded.subscribe;
+  }
+
   /** Adds a row, or one for each model where a turn's usage tells what each of several used; later if it can't be now. */
-  record({ taskId, accountId, model, at, usage }: RecordedUsage): void {
+  record(used: RecordedUsage): void {
+    const { taskId, accountId, model, at, usage } = used;
     const shares: readonly (ZwUsage | ZwModelUsage)[] = usage.models?.length ? usage.models : [usage];
     this.#db.writeSoon(() => {
       for (const share of shares) {
@@ -54,6 +62,7 @@ export class UsageStore {
         );
       }
     });
+    this.#recorded.tell(used);
   }
 
   /** The task's rows as saved, the oldest first. */

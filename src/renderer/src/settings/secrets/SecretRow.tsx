@@ -4,7 +4,7 @@ import {
   settingsSecretsCopyNoPerson,
   settingsSecretsForget,
   settingsSecretsManageIntegrations,
-  settingsSecretsManageIntelligence,
+  settingsSecretsManageUsage,
   settingsSecretsRemove,
   settingsSecretsReplace,
   settingsSecretsReview,
@@ -148,11 +148,11 @@ function CopyButton({ entry: { ref, version, revision }, copy, secrets: { isBusy
 /** What the app keeps for a service of its own is changed where it was given. */
 function ManageButton({ keptFor }: { readonly keptFor: NonNullable<SecretEntry['keptFor']> }) {
   const { settingsSections, openSettings } = shellStore.getState();
-  const section = keptFor === 'usage-report' ? 'subscriptions' : 'integrations';
+  const section = keptFor === 'usage-report' ? 'usage' : 'integrations';
   if (!settingsSections.includes(section)) return null;
   return (
     <Button size="sm" onClick={() => openSettings(section)}>
-      {keptFor === 'usage-report' ? settingsSecretsManageIntelligence() : settingsSecretsManageIntegrations()}
+      {keptFor === 'usage-report' ? settingsSecretsManageUsage() : settingsSecretsManageIntegrations()}
     </Button>
   );
 }

@@ -33,8 +33,10 @@ import {
 import { Button, ChoicePills, useRestWords } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { isView } from '../../state/home/place.ts';
 import { onResync } from '../../state/home/resyncReads.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
+import { UsageConnectionGroup } from './UsageConnectionGroup.tsx';
 import {
   amountText,
   milestoneWords,
@@ -54,6 +56,16 @@ type Period = UsageQuery['period'];
 
 /** What the steerwright and the crew used, when, and for what. */
 export function UsageTab() {
+  const thisMac = useShellStore((state) => state.thisMac);
+  return (
+    <>
+      <UsageGroup />
+      {!isView(thisMac) && <UsageConnectionGroup />}
+    </>
+  );
+}
+
+function UsageGroup() {
   const [period, setPeriod] = useState<Period>(DEFAULT_USAGE_QUERY.period);
   const unit = useShellStore(({ appearance }) => appearance.usageUnit ?? DEFAULT_USAGE_UNIT);
   const unitError = useShellStore(({ appearanceErrors }) => appearanceErrors.usageUnit);
