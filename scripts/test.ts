@@ -5,8 +5,9 @@
 //
 // Other words, such as --test-name-pattern=WORDS, go to the Node.js of each test file.
 
-import { existsSync, globSync } from 'node:fs';
-import { availableParallelism } from 'node:os';
+import { spawnSync } from 'node:child_process';
+import { existsSync, globSync, mkdtempSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
+import { availableParallelism, freemem } from 'node:os';
 import { join } from 'node:path';
 import { run } from 'node:test';
 import { spec } from 'node:test/reporters';
@@ -21,6 +22,10 @@ const RUN_LIMIT_MS = 45 * 60_000;
 /** A person's own programs, which some tests try the app with. */
 const PROGRAMS = ['zsh', 'sqlite3'];
 const CHANGED = '--changed';
+const MEMORY_FOLDER = '/dev/shm';
+/** What a run that was broken off has left goes with the next. */
+const TESTS_FOLDER = 'ambrovex-tests-';
+const MEMORY_NEEDED_BYTES = 6e9;
 /** These tests start whole apps and pages, and take longest. What begins last should be short, or all wait for it. */
 const LONG = /^(?:test|src\/main|src\/renderer)\//;
 
@@ -44,6 +49,7 @@ async function runTests(flags: readonly string[]): Promise<void> {
   }
   // Else each of the first tests would make them by itself.
   if (files.filter((file) => LONG.test(file)).length > 1) await makePages(true);
+  const folder = folderInMemory();
   const results = run({
     cwd: ROOT,
     files: files.toSorted((one, other) => Number(LONG.test(other)) - Number(LONG.test(one))),
@@ -57,12 +63,31 @@ async function runTests(flags: readonly string[]): Promise<void> {
       // No test finds the Claude Code client of whoever runs it.
       AMBROVEX_CLAUDE_CLI: join(ROOT, 'no-claude'),
       NODE_COMPILE_CACHE: join(ROOT, 'out/code'),
+      ...(folder && { TMPDIR: folder }),
     },
   });
   results.on('test:summary', ({ success }) => {
     if (!success) process.exitCode = 1;
   });
   results.compose(new spec()).pipe(process.stdout);
+}
+
+/** What tests write is thrown away a moment later, so it lies in memory where there is room and programs may start. */
+function folderInMemory(): string | undefined {
+  try {
+    const { bavail, bsize } = statfsSync(MEMORY_FOLDER);
+    if (bavail * bsize < MEMORY_NEEDED_BYTES || freemem() < MEMORY_NEEDED_BYTES) return undefined;
+    for (const left of globSync(`${MEMORY_FOLDER}/${TESTS_FOLDER}*`)) {
+      if (statSync(left).mtimeMs < Date.now() - RUN_LIMIT_MS) rmSync(left, { recursive: true, force: true });
+    }
+    const folder = mkdtempSync(join(MEMORY_FOLDER, TESTS_FOLDER));
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+    const program = join(folder, 'starts');
+    writeFileSync(program, '#!/bin/sh\n', { mode: 0o700 });
+    return spawnSync(program).status === 0 ? folder : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 function testsFor(isForChange: boolean): readonly string[] {

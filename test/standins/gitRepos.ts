@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after } from 'node:test';
@@ -31,14 +40,28 @@ export function git(dir: string, ...args: readonly string[]): string {
   return output.trim();
 }
 
+/** Begun once for a test file, and copied: four runs of git cost more than the rest of many a test. */
+const begun = new Map<string, string>();
+
 /** A repository on "main" with one commit of these files. */
 export function repository(
   dir: string,
   files: Readonly<Record<string, string>> = { 'README.md': 'Hello\n' },
 ) {
   mkdirSync(dir, { recursive: true });
+  const { GIT_CONFIG_GLOBAL: config } = process.env;
+  const key = JSON.stringify([files, config && readFileSync(config, 'utf8')]);
+  const same = readdirSync(dir).length === 0 && begun.get(key);
+  if (same) {
+    cpSync(same, dir, { recursive: true, verbatimSymlinks: true });
+    return dir;
+  }
   git(dir, 'init', '-q', '-b', 'main');
   commit(dir, files);
+  const copy = mkdtempSync(join(tmpdir(), 'ambrovex-begun-'));
+  process.once('exit', () => rmSync(copy, { recursive: true, force: true }));
+  cpSync(dir, copy, { recursive: true, verbatimSymlinks: true });
+  begun.set(key, copy);
   return dir;
 }
 
