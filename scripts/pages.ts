@@ -140,6 +140,7 @@ const BUNDLES: readonly Bundle[] = [
       outExtension: { '.js': '.mjs' },
       plugins: [englishSchemas],
       entryPoints: {
+        'axi/ambrovex-browser-axi': './src/axi/browser.ts',
         'axi/ambrovex-secrets-axi': './src/axi/secrets.ts',
         'axi/ambrovex-load-axi': './src/axi/load.ts',
       },

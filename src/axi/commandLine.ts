@@ -4,6 +4,13 @@ import type { ChannelAnswer, ChannelReply } from '../shared/axi/channel.ts';
 /** The words were used in a way that can't work; nothing was sent. */
 export class InvalidUseError extends Error {
   override readonly name = 'InvalidUseError';
+  /** Lines that say what would work. */
+  readonly notes: readonly string[];
+
+  constructor(message: string, notes: readonly string[] = []) {
+    super(message);
+    this.notes = notes;
+  }
 }
 
 export interface Printed {
@@ -85,7 +92,8 @@ export async function runCommand(usage: string, run: () => Promise<Printed>): Pr
     printed = await run();
   } catch (error) {
     if (!(error instanceof InvalidUseError)) throw error;
-    printed = { text: `${encode({ error: error.message, code: 'INVALID', usage })}\n`, exitCode: 2 };
+    const lines = [encode({ error: error.message, code: 'INVALID' }), ...error.notes, encode({ usage })];
+    printed = { text: `${lines.join('\n')}\n`, exitCode: 2 };
   }
   process.exitCode = printed.exitCode;
   process.stdout.write(printed.text);

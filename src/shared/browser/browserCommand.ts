@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 /** The command in a crewmate's shell that drives its task's browser. */
 export const BROWSER_COMMAND = 'ambrovex-browser-axi';
 

@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 /** The keys that a crewmate may press, spelled as commands and answers spell them. */
 export const BROWSER_KEYS = [
   ...['Enter', 'Tab', 'Escape', 'Backspace', 'Delete', 'Space'],
