@@ -220,7 +220,6 @@ export interface HostCapabilities {
   readonly watchdog?: HostWatchdog | undefined;
   readonly windowState?: () => WindowState;
   /** Absent where tasks have no browsers. It starts nothing before the first page is opened. */
-  // Waits for the home's wiring of task browsers.
   readonly taskBrowser?: HostTaskBrowser;
   /** Plays the recordings that cards show. */
   readonly mediaProbe?: MediaProbe | undefined;

@@ -10,6 +10,8 @@ import { createBatches } from './batches/createBatches.ts';
 import { startBatches } from './batches/startBatches.ts';
 import { createBoard } from './board/createBoard.ts';
 import { startBoard } from './board/startBoard.ts';
+import { createBrowsers } from './browser/createBrowsers.ts';
+import { startBrowsers } from './browser/startBrowsers.ts';
 import { createCards } from './cards/createCards.ts';
 import { createClock } from './clock/createClock.ts';
 import { appPathsFor } from './common/paths.ts';
@@ -107,6 +109,7 @@ export function createServices(ground: CoreGround) {
     .with(createTasks, startTasks)
     .with(createTagging, startTagging)
     .with(createResetWeigher)
+    .with(createBrowsers, startBrowsers)
     .with(createCards)
     .with(createSecrets, startSecrets)
     .with(createComputers, startComputers)

@@ -101,7 +101,14 @@ export class MergeCardHome {
     Object.assign(stood, { approvals: new KeptApproval(this.#host) });
     this.parts = createMergeCards(this.#host);
     this.crewmateCards = new CrewmateCards({
-      ...{ cards, tasks, paths: appPathsFor('/data'), mediaProbe: undefined, now: () => home.now },
+      ...{
+        cards,
+        tasks,
+        paths: appPathsFor('/data'),
+        mediaProbe: undefined,
+        browsers: undefined,
+        now: () => home.now,
+      },
       isCarriedOut: () => true,
       completions: () => this.parts.walks,
     });

@@ -1,3 +1,4 @@
+import type { TaskBrowserFact } from '../../shared/browser/taskBrowser.ts';
 import { withoutFences } from '../../shared/outsideWords.ts';
 import { REASONING_LEVELS } from '../../shared/records/crewChoices.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
@@ -26,6 +27,7 @@ export interface DetailSources {
   readonly isOpenCard: (cardId: string) => boolean;
   readonly labels: RecordLabels;
   readonly modelReason: (task: TaskRecord) => ModelReason | undefined;
+  readonly browserOf: (taskId: string) => TaskBrowserFact | undefined;
   readonly crew: () => Pick<CrewOnBoard, 'cost' | 'deliverable' | 'waitFacts'>;
   /** The row that the board shows of a task. */
   readonly viewOf: (task: TaskRecord) => TaskView;
@@ -36,7 +38,7 @@ export function composeDetail(
   task: TaskRecord,
   view: TaskView,
   actions: readonly TaskActionLine[],
-  { tasks, cardStore, isOpenCard, labels, modelReason, crew, viewOf }: DetailSources,
+  { tasks, cardStore, isOpenCard, labels, modelReason, browserOf, crew, viewOf }: DetailSources,
 ): TaskDetail {
   const { id, plan, closing, startNotice, outcome } = task;
   const events = tasks.timeline(id);
@@ -58,6 +60,7 @@ export function composeDetail(
   const waitChain = tasks.graph.waitChain(task);
   const cost = crew().cost(task);
   const reason = modelReason(task);
+  const browser = browserOf(id);
   const parent = task.parentId === null ? undefined : tasks.get(task.parentId);
   const { autonomy, rigor } = tasks.policiesOf(task);
   return {
@@ -97,6 +100,7 @@ export function composeDetail(
     ...(task.delivery?.captainWait !== undefined && { captainWait: true }),
     ...(waits.length > 0 && { waits: [...waits] }),
     ...(waitChain && { waitChain }),
+    ...(browser && { browser }),
   };
 }
 

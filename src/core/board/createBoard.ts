@@ -1,6 +1,7 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { taskHandle } from '../../shared/records/task.ts';
 import type { AccountReader, OfferedModel } from '../accounts/accountReader.ts';
+import type { TaskBrowsers } from '../browser/taskBrowsers.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { CoreEventBus } from '../events.ts';
@@ -28,6 +29,7 @@ export interface BoardGround {
   readonly accounts: Pick<AccountReader<unknown>, 'availableModels'>;
   readonly repoRegistry: Pick<RepoRegistry, 'list'>;
   readonly ticker: Pick<SessionClock, 'now'>;
+  readonly taskBrowsers: { readonly browsers: Pick<TaskBrowsers, 'fact'> } | undefined;
   readonly events: Pick<CoreEventBus, 'emit'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly closing: AsyncDisposableStack;
@@ -72,6 +74,7 @@ export function createBoard(ground: BoardGround, later: () => BoardAwaits) {
           return found && taskHandle(found);
         },
       }),
+    browserOf: (taskId) => ground.taskBrowsers?.browsers.fact(taskId),
     labels: { model: (model) => modelLabel(accounts.availableModels(), model) },
     now: ticker.now,
   });

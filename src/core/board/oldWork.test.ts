@@ -42,7 +42,11 @@ test('work that closed days ago keeps its facts, whether or not the board still 
   const detail = (id: string) =>
     composeDetail(tasks.task(id), board.viewOf(tasks.task(id)), [], {
       ...{ tasks: service, cardStore: world.store, isOpenCard: () => false, crew: () => QUIET_CREW },
-      ...{ labels: { model: (model: string) => model }, modelReason: () => undefined },
+      ...{
+        labels: { model: (model: string) => model },
+        browserOf: () => undefined,
+        modelReason: () => undefined,
+      },
       viewOf: (task) => board.viewOf(task),
     });
   assert.equal(detail('eight').parent?.key, tasks.task('program').key);

@@ -137,6 +137,7 @@ function detailOf(
     isOpenCard: (cardId) => cards.has(cardId),
     labels: { model: (model) => model },
     modelReason: () => undefined,
+    browserOf: () => undefined,
     crew: () => QUIET_CREW,
     viewOf,
   });

@@ -1,6 +1,6 @@
 // Waits for the browsers of tasks.
 
-import { isIP } from 'node:net';
+import { privateSiteOf, whyNoSite } from '../../shared/browser/privateSites.ts';
 import { Listeners } from '../common/listeners.ts';
 
 /** Where the list is saved. What it answers is always the present one. */
@@ -58,19 +58,4 @@ export class PrivateSites {
 
 export function listsPrivateSite(sites: readonly string[], host: string): boolean {
   return sites.some((site) => (site.startsWith('.') ? host.endsWith(site) : host === site));
-}
-
-/** The entry that a written name stands for: "*.Corp.example" is ".corp.example". */
-export function privateSiteOf(text: string): string {
-  return text.trim().toLowerCase().replace(/^\*\./, '.');
-}
-
-const NAME = /^\.?[^\s./:@?#[\]*]+(?:\.[^\s./:@?#[\]*]+)+$/;
-
-/** Why an entry names no site. */
-export function whyNoSite(site: string): 'one-part' | 'address' | undefined {
-  const name = site.replace(/^\./, '');
-  // The end of an address is no domain either.
-  if (isIP(name.replace(/^\[|\]$/g, '')) || /(?:^|\.)\d+$/.test(name)) return 'address';
-  return NAME.test(site) ? undefined : 'one-part';
 }

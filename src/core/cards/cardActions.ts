@@ -22,6 +22,7 @@ import {
   type ChoiceTaker,
   type ClickOutcome,
   type ClickOwner,
+  carriesWords,
   choiceWake,
   type OwnedEffect,
   type SentWithChoice,
@@ -279,10 +280,6 @@ export class CardActions {
     }));
     return { answers, notes, images: pictures, files: written, fileWords };
   }
-}
-
-function carriesWords({ answers, notes, images, files, fileWords }: SentWithChoice): boolean {
-  return fileWords !== '' || [answers, notes, images, files].some(({ length }) => length > 0);
 }
 
 function both(one: ClickOutcome, other: ClickOutcome): ClickOutcome {

@@ -19,6 +19,8 @@ export interface CardClick {
   /** What a script handed over. */
   readonly value?: ScriptValue;
   readonly sent: SentWithChoice;
+  /** What became of the task's browser that the card is about, where that is no longer there. */
+  readonly gone?: 'stopped' | 'quit';
   /** The version that the window showed when the press was made, where it says so. */
   readonly pressedOffer?: string | undefined;
   /** The words that stood on the button when it was pressed, in English, where the window says so. */
@@ -77,8 +79,13 @@ export type ChoiceTaker = (click: CardClick) => ClickOutcome;
 /** The effects that a card's author declares and that another service carries out. */
 export type OwnedEffect = Exclude<CardEffect['kind'], 'open' | 'host'> | 'browser';
 
+/** Whether the captain sent anything along that somebody has to read. */
+export function carriesWords({ answers, notes, images, files, fileWords }: SentWithChoice): boolean {
+  return fileWords !== '' || [answers, notes, images, files].some(({ length }) => length > 0);
+}
+
 /** The choice as the card's author reads it, with everything that the captain sent along. */
-export function choiceWake({ card, action, by, value, sent }: CardClick): TypedWake {
+export function choiceWake({ card, action, by, value, sent, gone }: CardClick): TypedWake {
   const { answers, notes, images, fileWords } = sent;
   return {
     facts: {
@@ -87,6 +94,7 @@ export function choiceWake({ card, action, by, value, sent }: CardClick): TypedW
       by,
       choice: { id: action.id, label: action.label },
       card: { id: card.id, title: card.title },
+      ...(gone && { gone }),
       ...(value !== undefined && { value }),
       ...(answers.length > 0 && { answers: answerLines(card.body, answers) }),
       ...(notes.length > 0 && { notes }),

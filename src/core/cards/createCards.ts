@@ -2,6 +2,8 @@ import type { Card } from '../../shared/cards/card.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
+import type { CaptainHands } from '../browser/captain/captainHands.ts';
+import type { TaskBrowsers } from '../browser/taskBrowsers.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -15,6 +17,8 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { closeAnsweredTask } from './answerTasks.ts';
 import type { CaptainWords } from './captainWords.ts';
 import { CardActions, type CrewCardReader } from './cardActions.ts';
+import type { BrowsersOfCards } from './cardBrowserActions.ts';
+import { type BrowsersOfClicks, CardBrowserClicks } from './cardBrowserClicks.ts';
 import { CardDrafts } from './cardDrafts.ts';
 import type { ChangeOnCards } from './cardHost.ts';
 import type { ReplyReader } from './cardReplies.ts';
@@ -33,9 +37,19 @@ export interface CardsGround {
   readonly inbox: Pick<InboxStore, 'enqueue'>;
   readonly overflow: OverflowFiles;
   readonly attachments: Attachments;
+  readonly taskBrowsers: TaskBrowsersOfCards | undefined;
   readonly events: Pick<CoreEventBus, 'emit'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly closing: AsyncDisposableStack;
+}
+
+/** What cards do with the browsers of tasks. */
+interface TaskBrowsersOfCards {
+  readonly browsers: Pick<TaskBrowsers, 'fact' | 'named' | 'session'>;
+  readonly hands: Pick<
+    CaptainHands,
+    'grantSavedSignIn' | 'requestHelp' | 'savedSignInFor' | 'takeControl' | 'withdrawHelp'
+  >;
 }
 
 /** What cards need of those who are built over them. */
@@ -98,8 +112,16 @@ export function createCards(ground: CardsGround, later: () => CardsAwaits) {
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
   cardActions.steerwrightReads((reply) => later().steerwright.converseAboutCard(reply));
-  cardActions.crewReads({
+  const browsers = cardBrowsers(ground.taskBrowsers);
+  const browserClicks = new CardBrowserClicks({
+    browsers,
     steer: (click) => later().crewCardReaders.steer(click),
+    taskTitle: (taskId) => tasks.get(taskId)?.title ?? '',
+    tell: (text, taskId) => broadcastEvent({ type: 'steerwright_note', text, taskId }),
+  });
+  if (browsers) cardActions.carriesOut('browser', browserClicks.click);
+  cardActions.crewReads({
+    steer: (click) => browserClicks.steer(click),
     reply: (reply) => later().crewCardReaders.reply(reply),
     closed: (...closed) => later().crewCardReaders.closed(...closed),
     chosen: (click) => later().crewCardReaders.chosen(click),
@@ -107,6 +129,7 @@ export function createCards(ground: CardsGround, later: () => CardsAwaits) {
   const putOffs = new PutOffs({ db, cards, tasks, now: ticker.now });
   cardActions.putsOff(putOffs.choice);
   const crewmateCards = new CrewmateCards({
+    browsers,
     cards,
     tasks,
     isCarriedOut: (action) => cardActions.isCarriedOut(action),
@@ -119,5 +142,20 @@ export function createCards(ground: CardsGround, later: () => CardsAwaits) {
   return {
     ...{ cards, cardActions, cardDrafts, putOffs, cardResponses, captainWords, crewmateCards },
     cardFiles: new KeptCardFiles(paths),
+  };
+}
+
+function cardBrowsers(of: TaskBrowsersOfCards | undefined): (BrowsersOfCards & BrowsersOfClicks) | undefined {
+  if (!of) return undefined;
+  const { browsers, hands } = of;
+  return {
+    session: browsers.session,
+    fact: (taskId) => browsers.fact(taskId),
+    isOpen: (taskId, handle) => browsers.named(taskId, handle) !== undefined,
+    requestHelp: (...request) => hands.requestHelp(...request),
+    withdrawHelp: (taskId) => void hands.withdrawHelp(taskId),
+    savedSignInFor: (...site) => hands.savedSignInFor(...site),
+    takeControl: (...browser) => hands.takeControl(...browser),
+    grantSavedSignIn: (...browser) => hands.grantSavedSignIn(...browser),
   };
 }

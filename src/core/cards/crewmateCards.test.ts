@@ -22,6 +22,7 @@ function crewmate(t: TestContext) {
     tasks: tasks.service,
     paths: appPathsFor('/data'),
     mediaProbe: undefined,
+    browsers: undefined,
     isCarriedOut: ({ effect, until }) => !effect && !until,
     now: () => tasks.now,
   });

@@ -21,10 +21,13 @@ import {
   reviseOthersCard,
 } from './agentCard.ts';
 import { isAnswerTask } from './answerTasks.ts';
+import { type BrowsersOfCards, withBrowser } from './cardBrowserActions.ts';
 import type { CaptainResolution, CardService } from './cardService.ts';
 import { refuseAnsweredQuestions } from './crewmateQuestions.ts';
 
 export interface CrewmateCardsHost {
+  /** Absent where tasks have no browsers. */
+  readonly browsers: BrowsersOfCards | undefined;
   readonly completions: () => CompletionCards;
   readonly cards: CardService;
   readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'list' | 'resolve'>;
@@ -130,7 +133,7 @@ export class CrewmateCards {
       ({ card: past, at }) => marksFor(tasks.get(past.taskId ?? ''), at),
     );
     const written = {
-      ...agentCard(card),
+      ...agentCard(withBrowser(taskId, card, this.#host.browsers)),
       ...(completion?.headSha !== undefined && { headSha: completion.headSha }),
       ...({ id, taskId, author: 'crewmate', meta: label } as const),
     };

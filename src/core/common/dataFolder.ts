@@ -56,6 +56,8 @@ export const DATA_FOLDER = {
   devices: 'computer',
   /** The browser profile with the sign-ins that the captain kept for tasks. */
   'kept-browser': 'computer',
+  /** Which of the captain's sign-ins their tasks may use here, and which pages were open as the app quit. */
+  'task-pages': 'computer',
   'word-profile.json': 'computer',
   'word-profile-2.json': 'computer',
   'word-profile-3.json': 'computer',

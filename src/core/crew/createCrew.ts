@@ -26,6 +26,7 @@ import type { KnowledgeService } from '../knowledge/knowledgeService.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
+import type { TaskShell } from '../processes/hostEnv.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import { LOCAL_MACHINE_ID, type SessionFactory } from '../session/contract.ts';
@@ -73,6 +74,7 @@ import { CrewProofs, unreadProof } from './reports/proofs.ts';
 import { ReportedFiles } from './reports/reportedFiles.ts';
 import { CrewReportIntake } from './reports/reports.ts';
 import { reviewsOf } from './reports/review.ts';
+import { type BrowsersOfCrew, browserTools } from './spec/browserTools.ts';
 import { CrewCardReaders } from './spec/cardReaders.ts';
 import { crewmateSessionSpec } from './spec/crewmateSpec.ts';
 import { recordServedWakes } from './spec/guidance.ts';
@@ -90,6 +92,7 @@ import { HeldStarts } from './starting/heldStarts.ts';
 import { type PanelBuilding, PanelWork } from './starting/panelWork.ts';
 import { CrewStands, type CrewStandsOptions } from './starting/stand.ts';
 import { deliverableOf } from './starting/workShape.ts';
+import { BrowserNews } from './turns/browserNews.ts';
 import { CrewmateTab } from './turns/crewmateTab.ts';
 import { picturesOf } from './turns/lanePictures.ts';
 import { CrewSessions } from './turns/sessions.ts';
@@ -126,6 +129,7 @@ export interface CrewGround extends StartsGround {
   readonly recordReader: QueriedTasks['recordReader'];
   readonly crewmateCards: CrewmateCards;
   readonly putOffs: PutOffs;
+  readonly taskBrowsers: BrowsersOfCrew | undefined;
   readonly settings: SettingsStore;
   readonly runbooks: Pick<Runbooks, 'crew' | 'wakes'>;
   readonly decisions: Pick<DecisionStore, 'chosenModel' | 'lastSupervised' | 'recordSupervision'>;
@@ -168,7 +172,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   const { now } = ticker;
   const live = new Map<string, TaskRuntime>();
   const crewmateStarts = new Listeners<[taskId: string]>();
+  const crewTurnBegins = new Listeners<[taskId: string]>();
   const crewTurnEnds = new Listeners<[taskId: string]>();
+  /** What the commands of crewmates find around them, by task. */
+  const crewShells = new Map<string, TaskShell>();
   const notify = (wake: TypedWake, taskId: string) =>
     inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId);
   const tell = (text: string, taskId?: string) =>
@@ -242,6 +249,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       ),
     ({ id }) => followupTools(id, { tasks, runtimeOf: (taskId) => live.get(taskId) }),
     () => taskReads(ground),
+    (task) => browserTools(task, ground),
     (task) => knowledgeTools(task, ground.knowledge),
     (...of) => later().programStarts.toolsFor(...of),
     (...of) => later().settlingTools(...of),
@@ -299,6 +307,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
     panelsLeft: async (taskId) => panelWork.ended(taskId),
+    browserLeft: async (taskId) => {
+      crewShells.delete(taskId);
+      await ground.taskBrowsers?.closeTask(taskId);
+    },
     sweepGates: () => starting.sweepGates(now()),
     steps: ground.passSteps,
   });
@@ -311,9 +323,9 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     inbox,
     ending,
     tell,
-    specFor: (task, stand) => {
+    specFor: async (task, stand) => {
       recordServedWakes(task, { tasks, runbooks: ground.runbooks });
-      return crewmateSessionSpec(task, stand, {
+      const spec = await crewmateSessionSpec(task, stand, {
         ...{ paths, settings, tasks, runbooks: ground.runbooks },
         ...{ commands: jobs, shellParts },
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
@@ -324,6 +336,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
           }),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
       });
+      if (spec.shell) crewShells.set(task.id, spec.shell);
+      return spec;
     },
     started: ({ taskId, label }) => {
       const title = tasks.get(taskId)?.title ?? '';
@@ -371,6 +385,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     },
     installDependencies: async (cwd, task) => workspace.installDependencies(cwd, await gitShellOf(task)),
     openingNote: (taskId) => reports.openingNote(taskId),
+    turnBegan: crewTurnBegins.tell,
     turnEnded: crewTurnEnds.tell,
     recordSteers: (taskId, rows) => steer.recordServed(taskId, rows),
     picturesOf: (rows) => picturesOf(rows, ground.attachments),
@@ -484,6 +499,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     supervisor,
     /** Told of each crewmate that has started on a task. */
     crewmateStarts,
+    /** Told of each turn of a crewmate's as it begins. */
+    crewTurnBegins,
     /** Told of each turn of a crewmate's once its end is on the record. */
     crewTurnEnds,
     /** Gives the shells of crewmates something more, from their next conversation on. */
@@ -497,6 +514,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     crewOnBoard,
     crewLiveText,
     crewmateTab,
+    browserNews: new BrowserNews({ tasks, steer, cards, captainWrote: ground.captainWords.tell }),
+    crewShellOf: (taskId: string): TaskShell | undefined => crewShells.get(taskId),
   };
 }
 

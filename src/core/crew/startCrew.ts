@@ -1,5 +1,6 @@
 import { LAST_PART_CARD, NEXT_MOVE_CARD } from '../../shared/cards/ids.ts';
 import type { AccountChange } from '../accounts/accountReader.ts';
+import type { PageStarts } from '../browser/starts/pageStarts.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -38,6 +39,9 @@ export interface StartedCrew {
   readonly ticker: SessionClock;
   /** The tasks that were told what became of a secret. */
   readonly secretNews: Pick<Listeners<[taskId: string]>, 'subscribe'>;
+  readonly taskBrowsers: { readonly starts: Pick<PageStarts, 'turn'> } | undefined;
+  readonly crewTurnBegins: Pick<Listeners<[taskId: string]>, 'subscribe'>;
+  readonly crewTurnEnds: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly jobs: Pick<JobManager, 'reportInterrupted'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
@@ -67,6 +71,9 @@ export function startCrew(services: StartedCrew): void {
     if (push[1].type === 'repo_configured') costLimits.sweep();
   };
   closing.defer(services.events.subscribe(follow));
+  const starts = services.taskBrowsers?.starts;
+  closing.defer(services.crewTurnBegins.subscribe((taskId) => void starts?.turn(taskId, true)));
+  closing.defer(services.crewTurnEnds.subscribe((taskId) => void starts?.turn(taskId, false)));
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
   closing.defer(services.panelWork.watch());

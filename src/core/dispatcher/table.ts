@@ -5,6 +5,7 @@ import { activityHandlers } from '../activity/activityFeed.ts';
 import { automationHandlers } from '../automations/handlers.ts';
 import { batchHandlers } from '../batches/handlers.ts';
 import { boardHandlers } from '../board/handlers.ts';
+import { browserHandlers } from '../browser/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
 import { computerHandlers } from '../computers/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
@@ -77,6 +78,7 @@ export function coreHandlers(
       crewHandlers(services),
       crewmateTabHandlers(services),
       cardHandlers(services),
+      browserHandlers(services),
       conversationHandlers(services),
       runbookHandlers(services),
       seatHandlers(services, modelsChanged),

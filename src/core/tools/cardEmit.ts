@@ -8,6 +8,7 @@ import { readNamedFile } from '../common/namedFile.ts';
 import { pathWithin } from '../common/pathWithin.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { boundTool } from './boundTool.ts';
+import { askedOfBrowser, browserFields, browserNotes } from './cardBrowser.ts';
 import {
   cardFields,
   cardFrom,
@@ -91,10 +92,11 @@ export const EMIT_CARD_TOOL = crewmateTool({
   ...words,
   parameters: plainCard,
   bind: (delegate) => {
-    const { onCard, onPrepareChange, keepsValidation } = delegate;
+    const { onCard, onPrepareChange, keepsValidation, browser } = delegate;
     if (onCard === undefined) return undefined;
     const card = onPrepareChange ? storyCard : plainCard;
-    const parameters = keepsValidation ? card.extend(provingFields) : card;
+    const proving = keepsValidation ? card.extend(provingFields) : card;
+    const parameters = browser ? proving.extend(browserFields) : proving;
     return boundTool({
       ...words,
       parameters,
@@ -106,14 +108,18 @@ export const EMIT_CARD_TOOL = crewmateTool({
 type Emitting = CrewmateToolDelegate & Required<Pick<CrewmateToolDelegate, 'onCard'>>;
 type GivenCard = z.output<typeof plainCard> &
   Partial<z.output<typeof storyCard>> &
-  z.output<z.ZodObject<typeof provingFields>>;
+  z.output<z.ZodObject<typeof provingFields>> &
+  z.output<z.ZodObject<typeof browserFields>>;
 
 async function emit(given: GivenCard, delegate: Emitting, call: CrewCall): Promise<string> {
   const card = cardFrom(given);
   try {
-    const shown = await readyCard(given, card, delegate);
+    const browser = await askedOfBrowser(given, delegate);
+    const shown = { ...(await readyCard(given, card, delegate)), ...(browser && { browser }) };
     call.signal.throwIfAborted();
-    return cardShown(card.title, await delegate.onCard(shown, call));
+    // A kept sign-in that failed is marked before its browser is paused.
+    const notes = browserNotes(given, delegate);
+    return [cardShown(card.title, await delegate.onCard(shown, call)), ...notes].join('\n');
   } catch (error) {
     // The crewmate's report may still say that this card went up, so whoever reads it must know better.
     if (

@@ -37,10 +37,39 @@ export interface EmittedCardInput {
   /** The request of the change's live validation that it asks, and the action that approves it. */
   readonly validationDecision?: Card['validationDecision'];
   readonly attachment?: LiveAttachment;
+  /** What a crewmate's card asks of its task's browser. */
+  readonly browser?: CardBrowserAsk;
   /** What the body shows, by the names of the app's own copies. */
   readonly pictures?: readonly CardPicture[];
   /** The revision that the author read. */
   readonly expectedRevision?: string;
+}
+
+/** A card hands the task's browser to the captain, shows it, or opens a page of the project there. */
+export type CardBrowserAsk =
+  | {
+      readonly handoff: {
+        readonly site?: string;
+        /** What the crewmate will do once it has the browser back. */
+        readonly after?: string;
+        /** The captain is to sign in. */
+        readonly signIn?: true;
+      };
+      readonly button?: never;
+      readonly page?: never;
+    }
+  | { readonly button: string; readonly handoff?: never; readonly page?: never }
+  /** The file's path within the project. */
+  | { readonly page: string; readonly handoff?: never; readonly button?: never };
+
+/** What a crewmate's card tool asks of the task's browser before the card goes up. */
+export interface CardsBrowser {
+  /** Whether the project has that page. */
+  readonly hasPage: (path: string) => Promise<boolean>;
+  /** The kept sign-in that the browser was given for a site didn't work. Answers why nothing was marked. */
+  readonly signInFailed: (site: string | undefined) => string | undefined;
+  /** Says so where nobody could serve the page again that the browser shows. */
+  readonly missingStart: () => string | undefined;
 }
 
 /** What the model sent, handed on as it is. */
@@ -206,5 +235,5 @@ export interface CrewmateToolDelegate {
   readonly cardBodiesDir?: string;
   readonly contributionNotes?: boolean;
   /** The task's browser, where it has one. */
-  readonly browser?: object;
+  readonly browser?: CardsBrowser;
 }

@@ -47,6 +47,12 @@ function crewmate() {
   return { tools, delegate, heard, run };
 }
 
+const NO_BROWSER = {
+  hasPage: async () => false,
+  signInFailed: () => undefined,
+  missingStart: () => undefined,
+};
+
 test('a crewmate is served exactly the tools that its callbacks answer, under one order', () => {
   const names = (delegate: CrewmateToolDelegate) =>
     bindTools(CREWMATE_TOOLS, delegate).map(({ name }) => name);
@@ -58,7 +64,10 @@ test('a crewmate is served exactly the tools that its callbacks answer, under on
   );
   assert.equal(new Set(all).size, all.length);
   assert.deepEqual(names({}), []);
-  assert.deepEqual(names({ onReport: words, onCheckChange: words, browser: {} }), ['report', 'check_change']);
+  assert.deepEqual(names({ onReport: words, onCheckChange: words, browser: NO_BROWSER }), [
+    'report',
+    'check_change',
+  ]);
   assert.deepEqual(longDescriptions(CREWMATE_TOOLS), []);
 });
 

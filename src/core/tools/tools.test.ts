@@ -17,6 +17,12 @@ after(() => rmSync(folder, { recursive: true, force: true }));
 const never = new AbortController().signal;
 const tools = [GITHUB_READ_TOOL, GITHUB_WRITE_TOOL];
 
+const NO_BROWSER = {
+  hasPage: async () => false,
+  signInFailed: () => undefined,
+  missingStart: () => undefined,
+};
+
 test('a tool is served only when its callback is there, in the order of the list', () => {
   const read = async () => '';
   const names = (bound: readonly BoundTool[]) => bound.map((tool) => tool.name);
@@ -31,7 +37,7 @@ test('a tool is served only when its callback is there, in the order of the list
     ...GITHUB_READ_TOOL,
     bind: ({ browser }) => (browser ? wider : async () => 'narrow'),
   });
-  assert.equal(bindTool(byDelegate, { browser: {} })?.parameters, wide);
+  assert.equal(bindTool(byDelegate, { browser: NO_BROWSER })?.parameters, wide);
   assert.equal(bindTool(byDelegate, {})?.parameters, GITHUB_READ_TOOL.parameters);
 });
 

@@ -21,6 +21,8 @@ const cardChoice = {
   by: z.enum(['captain', 'script']),
   choice: z.object({ id: z.string(), label: z.string() }),
   card: z.object({ id: z.string(), title: z.string() }),
+  /** The browser that the card was about is no longer there. */
+  gone: z.enum(['stopped', 'quit']).optional(),
   /** What the script handed over with its choice. */
   value: z.json().optional(),
   /** What the captain sent with it: their answers, a line each, their notes on the card, and files pasted as text. */
@@ -73,6 +75,11 @@ export function withNotes(text: string, notes: readonly PointedNote[] = []): str
   return [text, lines.join('\n')].filter((part) => part !== '').join('\n\n');
 }
 
+const GONE_WORDS = {
+  stopped: 'The browser that this card was about has stopped: open the page anew before you ask again.',
+  quit: 'The browser that this card was about ended when Ambrovex quit: open the page anew before you ask again.',
+} as const;
+
 type CardChoice = z.infer<z.ZodObject<typeof cardChoice>>;
 
 function choiceWords(facts: CardChoice): string {
@@ -84,7 +91,8 @@ function choiceWords(facts: CardChoice): string {
       to === 'steerwright'
         ? `${CAPTAIN_SAYS}\n${choice.label}\nChoice on card ${onCard}`
         : `The user chose ${chosen} on your card ${onCard}`;
-    return [words, ...sentWith(facts)].join('\n');
+    const { gone } = facts;
+    return [words, ...(gone ? [GONE_WORDS[gone]] : []), ...sentWith(facts)].join('\n');
   }
   const words =
     to === 'steerwright'

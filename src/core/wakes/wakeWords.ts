@@ -1,6 +1,7 @@
 import type { z } from 'zod';
 import { ANSWER_WORDS } from './answers.ts';
 import { BATCH_WAKE_WORDS } from './batches.ts';
+import { BROWSER_WORDS } from './browsers.ts';
 import { CAPTAIN_WORDS } from './captain.ts';
 import { CHECK_WORDS } from './checks.ts';
 import { COMPUTER_WORDS } from './computers.ts';
@@ -32,6 +33,7 @@ import type { SavedFacts } from './wake.ts';
 const families = {
   ...ANSWER_WORDS,
   ...BATCH_WAKE_WORDS,
+  ...BROWSER_WORDS,
   ...CAPTAIN_WORDS,
   ...CHECK_WORDS,
   ...COMPUTER_WORDS,

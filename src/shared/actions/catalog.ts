@@ -13,6 +13,7 @@ import { keptJobActions } from './keptJobs.ts';
 import { knowledgeActions } from './knowledge.ts';
 import { modelActions } from './models.ts';
 import { panelActions, panelRemoveActions } from './panels.ts';
+import { privateSiteActions } from './privateSites.ts';
 import { projectActions, projectFolderActions } from './projects.ts';
 import { runbookActions } from './runbooks.ts';
 import { secretActions } from './secrets.ts';
@@ -38,6 +39,7 @@ const lines = {
   ...accountActions,
   ...projectFolderActions,
   ...panelActions,
+  ...privateSiteActions,
   ...runbookActions,
   ...secretActions,
   ...showingActions,

@@ -34,8 +34,6 @@ export const ACTION_EXCEPTIONS = {
   'amx:browser:sign-in-rule': ['credential', 'It decides who may use a sign-in.'],
   'amx:browser:sign-in-remove': ['credential', 'It signs the captain out of a site.'],
   'amx:browser:sign-ins-remove-all': ['credential', 'It signs the captain out everywhere.'],
-  'amx:browser:private-site-allow': ['area-to-come', 'Its line comes with the list of private sites.'],
-  'amx:browser:private-site-remove': ['area-to-come', 'Its line comes with the list of private sites.'],
   'amx:cards:open-page': ['own-screen', 'It opens a page for the captain to look at.'],
   'amx:cards:act': ['conversation', 'A card asks the captain; its author reads the answer.'],
   'amx:cards:reply': ['conversation', 'A card asks the captain; its author reads the answer.'],

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import {
   savedSignInSchema,
   TASK_BROWSER_ASK_ANSWERS,
+  taskBrowserFactSchema,
   taskBrowserFrameSchema,
   taskBrowserHandleSchema,
   taskBrowserInputSchema,
@@ -97,4 +98,9 @@ export const browserRequests = {
 export const browserPushes = {
   /** A picture of a page that the window watches; only the newest counts. */
   'amx:browser:frame': { payload: taskBrowserFrameSchema, surface: 'core' },
+  /** What the record of a task says of its browser, after each change. */
+  'amx:browser:fact': {
+    payload: z.object({ taskId: z.string(), fact: taskBrowserFactSchema }),
+    surface: 'core',
+  },
 } as const satisfies PushDeclarations;

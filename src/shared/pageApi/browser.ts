@@ -18,5 +18,6 @@ export const browser = {
   take: 'amx:browser:take',
   unwatch: 'amx:browser:unwatch',
   watch: 'amx:browser:watch',
+  onFact: 'amx:browser:fact',
   onFrame: 'amx:browser:frame',
 } as const satisfies PageNames;

@@ -94,6 +94,8 @@ export const PANEL_CHANGES = {
   'panel-retry': null,
   'panels-switch': null,
   'personal-resources': panelChangePersonalResources,
+  'private-site-allow': null,
+  'private-site-remove': null,
   'project-batch-answer': panelChangeProjectBatchAnswer,
   'project-move': panelChangeProjectMove,
   'project-name': panelChangeProjectName,

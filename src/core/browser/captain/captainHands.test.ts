@@ -67,14 +67,19 @@ test('only the browser that the captain was shown is taken, used and given back'
   for (const other of others) assert.equal((await hands.returnControl('t', other)).ok, false);
   assert.deepEqual([fact('t').control, returned], ['captain', []]);
   await hands.input('t', handle, [{ kind: 'text', text: 'mine' }, { kind: 'reload' }]);
-  assert.deepEqual(await hands.returnControl('t', handle), { ok: true });
+  assert.deepEqual(await hands.returnControl('t', handle, { words: 'done' }), { ok: true });
   const late = await hands.input('t', handle, [{ kind: 'text', text: 'late' }]);
   assert.equal(late.ok, false);
   assert.deepEqual(
     shown('t').did.filter((did) => did.startsWith('type')),
     ['type mine'],
   );
-  assert.deepEqual(returned, [{ site: 'shop.example', after: 'pay', once: 'browser-returned:run-1:1:1' }]);
+  assert.deepEqual(returned, [
+    {
+      ...{ site: 'shop.example', after: 'pay', words: 'done', browser: handle },
+      once: 'browser-returned:run-1:1:1',
+    },
+  ]);
   await hands.takeControl('t', handle);
   shown('t').end('crashed');
   assert.equal((await hands.returnControl('t', handle)).ok, false);
@@ -89,7 +94,9 @@ test('a sign-in that the captain keeps serves later tasks by click and by rule, 
   await hands.takeControl('a', handle);
   const page = shown('a');
   assert.deepEqual([page.options.kept, page.options.proxy.username, page.url()], [true, 'kept', SHOP]);
-  const nothing = await hands.returnControl('a', handle, { site: 'shop.example', automatic: false });
+  const nothing = await hands.returnControl('a', handle, {
+    keep: { site: 'shop.example', automatic: false },
+  });
   assert(nothing.ok && nothing.warning, 'nobody signed in');
   assert.deepEqual(signIns.records(), []);
 
@@ -103,10 +110,10 @@ test('a sign-in that the captain keeps serves later tasks by click and by rule, 
   await page.load(`${SHOP}`);
   await nextTurn();
   assert.equal(fact('a').keepAs, 'shop.example');
-  const unnamed = await hands.returnControl('a', handle, { site: 'example', automatic: true });
+  const unnamed = await hands.returnControl('a', handle, { keep: { site: 'example', automatic: true } });
   assert(unnamed.ok && unnamed.warning, 'no page was there');
   await hands.takeControl('a', handle);
-  await hands.returnControl('a', handle, { site: 'shop.example', automatic: false });
+  await hands.returnControl('a', handle, { keep: { site: 'shop.example', automatic: false } });
   assert.deepEqual(signIns.get('shop.example')?.via, ['login.example']);
 
   const second = await open('b');
@@ -117,7 +124,7 @@ test('a sign-in that the captain keeps serves later tasks by click and by rule, 
   assert.deepEqual(await hands.grantSavedSignIn('b', second), { ok: true });
   assert.deepEqual([fact('b').kept, fact('b').saved, fact('b').control], [true, ['shop.example'], undefined]);
   assert.deepEqual(returned.at(-1), {
-    ...{ site: 'shop.example', after: 'order', saved: true },
+    ...{ site: 'shop.example', after: 'order', saved: true, browser: second },
     once: 'browser-saved-sign-in:run-1:1:shop.example',
   });
   assert.equal(browsers.current('b')?.wasHeld, true, 'the page may show what is the captain’s');

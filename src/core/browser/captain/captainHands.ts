@@ -7,7 +7,8 @@ import type {
   TaskBrowserHandle,
   TaskBrowserInput,
 } from '../../../shared/browser/taskBrowser.ts';
-import type { TaskBrowserOutcome } from '../../../shared/channels/browser.ts';
+import type { TaskBrowserOutcome, TaskBrowserReturn } from '../../../shared/channels/browser.ts';
+import { givenFields } from '../../../shared/common/givenFields.ts';
 import {
   taskBrowserAskEnded,
   taskBrowserFileFailed,
@@ -20,6 +21,7 @@ import {
   taskBrowserToldForm,
 } from '../../../shared/i18n/messages.ts';
 import { QueuesOfOne } from '../../common/queueOfOne.ts';
+import { hasSharedTarget } from '../destinations.ts';
 import { isWithCaptain, type OpenBrowser, type OpenPage, siteOf } from '../openBrowser.ts';
 import type { CaptainsHalf } from '../pageEvents.ts';
 import type { TaskBrowsers } from '../taskBrowsers.ts';
@@ -41,6 +43,9 @@ export interface BrowserReturned {
   readonly site: string;
   readonly after?: string | undefined;
   readonly saved?: true;
+  /** What the captain wrote as they gave it back. */
+  readonly words?: string | undefined;
+  readonly browser: TaskBrowserHandle;
   /** The crewmate is told of it once. */
   readonly once: string;
 }
@@ -50,6 +55,7 @@ export interface CaptainHandsOptions {
   readonly signIns: WebSignIns;
   readonly profile: KeptProfile;
   readonly onReturned: (taskId: string, returned: BrowserReturned) => void;
+  readonly onStopped?: (taskId: string) => void;
   /** Tells the captain a line about a task. */
   readonly note: (taskId: string, words: string) => void;
 }
@@ -78,6 +84,8 @@ export class CaptainHands implements CaptainsHalf {
   readonly #parts = new WeakMap<OpenBrowser, BrowserPart>();
   readonly #asks: SiteAsks;
   readonly #inputs = new QueuesOfOne<string>();
+  /** The browsers that have had a page of the kept profile. */
+  readonly #withKept = new Set<OpenBrowser>();
   /** The kept sites that any of a task's browsers was given. */
   readonly #allowed = new Map<string, Set<string>>();
 
@@ -131,7 +139,7 @@ export class CaptainHands implements CaptainsHalf {
   async returnControl(
     taskId: string,
     handle: TaskBrowserHandle,
-    keep?: { readonly site: string; readonly automatic: boolean },
+    { keep, words }: TaskBrowserReturn = {},
   ): Promise<TaskBrowserOutcome> {
     const { browsers, onReturned } = this.#options;
     const browser = browsers.named(taskId, handle);
@@ -152,7 +160,9 @@ export class CaptainHands implements CaptainsHalf {
     this.#asks.endAll(browser);
     browsers.handTo(browser, undefined);
     const once = `browser-returned:${browsers.session}:${browser.generation}:${part.returns}`;
-    onReturned(taskId, { site: siteOf(browser.selected.url), after: request?.after, once });
+    const { after } = request ?? {};
+    const site = siteOf(browser.selected.url);
+    onReturned(taskId, { site, once, browser: handle, ...givenFields({ after, words }) });
     return warning === undefined ? DONE : { ok: true, warning };
   }
 
@@ -236,7 +246,7 @@ export class CaptainHands implements CaptainsHalf {
     part.request = undefined;
     browsers.handTo(browser, undefined);
     const once = `browser-saved-sign-in:${browsers.session}:${browser.generation}:${offer.site}`;
-    onReturned(taskId, { site: offer.site, after, saved: true, once });
+    onReturned(taskId, { site: offer.site, saved: true, once, browser: handle, ...givenFields({ after }) });
     return DONE;
   }
 
@@ -329,8 +339,16 @@ export class CaptainHands implements CaptainsHalf {
     return [...(this.#allowed.get(taskId) ?? [])];
   }
 
+  /** Whether a page with the captain's sign-ins may reach a port of this computer. */
+  reaches(host: string, port: number, socketFrom?: string): boolean {
+    const reaches = [...this.#withKept].map(({ origins, reached }) => origins.union(reached));
+    return hasSharedTarget(reaches, host, port, socketFrom);
+  }
+
   onStopped(browser: OpenBrowser): void {
     this.#asks.endAll(browser);
+    this.#withKept.delete(browser);
+    this.#options.onStopped?.(browser.taskId);
     const { passed } = this.#partOf(browser);
     // Nobody let later tasks use them.
     this.#options.profile
@@ -382,6 +400,7 @@ export class CaptainHands implements CaptainsHalf {
     browser.selected = kept;
     browser.wasHeld = true;
     kept.own = own;
+    this.#withKept.add(browser);
     // What the task left there is its own until the browser ends.
     browser.ends.defer(() => own.page.close());
     if (url !== '') await kept.page.load(url);

@@ -27,6 +27,8 @@ export interface CrewEndingHost {
   readonly broadcast: (event: ZwEvent) => void;
   /** Ends the building of panels, where the task was on those. */
   readonly panelsLeft?: ((taskId: string) => Promise<void>) | undefined;
+  /** Ends the task's browser, and the program that serves its page. */
+  readonly browserLeft: (taskId: string) => Promise<void>;
   readonly settling: () => Pick<SettlingForCrew, 'endApprovals' | 'placeOutcome'>;
   /** Whatever waited on the task may go on. */
   readonly sweepGates: () => void;
@@ -106,6 +108,7 @@ export class CrewEnding implements TaskEnding {
     // What was being prepared may have opened a conversation meanwhile, or still installs packages.
     await begun(taskId);
     await sessions.letGo(taskId);
+    await this.#host.browserLeft(taskId);
     await leftRunning.sweep(taskId);
     await this.#host.panelsLeft?.(taskId);
     await this.#step('close-worktree', () => closedCopies.remove(taskId));

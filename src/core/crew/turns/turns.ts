@@ -45,6 +45,8 @@ export interface CrewTurnsHost {
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
   readonly holds: CrewHolds;
   readonly ends: Pick<CrewTurnEnds, 'ended' | 'notOpened'>;
+  /** A turn has begun. */
+  readonly turnBegan: (taskId: string) => void;
   /** The end of a turn is on the record. */
   readonly turnEnded: (taskId: string) => void;
   /** Makes the task's working copy again where it is gone; answers whether it was, or throws why it can't be had. */
@@ -150,6 +152,7 @@ export class CrewTurns implements CrewTurnTaking {
     if (event.type === 'continuation_started' && (!runtime.turn || runtime.turn.ended)) {
       runtime.turn = { ...this.#newTurn([]), ownAccord: true };
       this.#host.tasks.turns.setActivity(runtime.taskId, 'running');
+      this.#host.turnBegan(runtime.taskId);
     }
     const { turn } = runtime;
     if (turn) turn.lastEventAt = now();
@@ -303,6 +306,7 @@ export class CrewTurns implements CrewTurnTaking {
       delete runtime.turn;
       throw error;
     }
+    this.#host.turnBegan(taskId);
     session.prompt(text, pictures).then(
       () => this.#end(runtime, turn),
       (error: unknown) => this.#end(runtime, turn, error),
