@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 import { isIP } from 'node:net';
 import type { BrowserRequest } from '../../shared/browser/engine.ts';
 import { addressKind } from '../common/addressKind.ts';
@@ -40,6 +38,7 @@ export function isLoopbackHost(host: string): boolean {
 }
 
 /** Whether a crewmate may open this address. Decided by its text alone: where a name leads, the connection guard checks. */
+// Waits for the crewmates' browser commands.
 export function checkOpenable(text: string, isListed: IsListed): OpenDecision {
   const address = text.trim();
   const url = URL.parse(address);
@@ -69,6 +68,7 @@ export function checkOpenable(text: string, isListed: IsListed): OpenDecision {
 }
 
 /** Whether a page may send this request, given only what its crewmate opened. */
+// Waits for the crewmates' browser commands.
 export function decideRequest(address: string, origins: ReadonlySet<string>): RequestDecision {
   return decide(address, origins, () => false);
 }

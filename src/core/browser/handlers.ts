@@ -1,3 +1,4 @@
+import type { Card } from '../../shared/cards/card.ts';
 import type { TaskBrowserOutcome } from '../../shared/channels/browser.ts';
 import {
   taskBrowserNoneHere,
@@ -9,11 +10,9 @@ import {
   taskBrowserSiteAddress,
   taskBrowserSiteParts,
 } from '../../shared/i18n/messages.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
 import { currentViewer } from '../actor.ts';
-import type { CardService } from '../cards/cardService.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
-import type { RepoStore } from '../storage/repoStore.ts';
-import type { TaskService } from '../tasks/taskService.ts';
 import type { CaptainHands } from './captain/captainHands.ts';
 import type { CaptainOpens } from './captain/captainOpens.ts';
 import type { KeptProfile } from './captain/keptProfile.ts';
@@ -36,9 +35,9 @@ interface BrowserServices {
         readonly profile: KeptProfile;
       }
     | undefined;
-  readonly cards: Pick<CardService, 'shown'>;
-  readonly tasks: Pick<TaskService, 'get'>;
-  readonly repos: Pick<RepoStore, 'get'>;
+  readonly cards: { readonly shown: (cardId: string) => Card | undefined };
+  readonly tasks: { readonly get: (taskId: string) => TaskRecord | undefined };
+  readonly repos: { readonly get: (repoId: string) => { readonly path: string } | undefined };
 }
 
 /** What the captain's windows ask of the tasks' browsers. */

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { z } from 'zod';
 import { type TaskBrowserFact, taskBrowserFactSchema } from '../../shared/browser/taskBrowser.ts';
 import { RecordFile } from '../common/recordFile.ts';

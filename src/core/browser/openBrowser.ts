@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { BrowserProxy, HostBrowserPage, HostFileChooser } from '../../shared/browser/engine.ts';
 import type { TaskBrowserSize } from '../../shared/browser/taskBrowser.ts';
 import { PageLog } from './pageLog.ts';

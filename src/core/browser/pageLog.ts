@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { HostBrowserEvents, HostNetworkEvent } from '../../shared/browser/engine.ts';
 
 /** The newest of each are kept. */

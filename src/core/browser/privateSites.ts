@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 import { privateSiteOf, whyNoSite } from '../../shared/browser/privateSites.ts';
 import { Listeners } from '../common/listeners.ts';
 

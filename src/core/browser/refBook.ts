@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 /** What a ref names. */
 export interface NamedElement {
   /** Of the page's tree. */
@@ -51,6 +49,7 @@ export class RefBook {
     return Number(book) === this.#number ? this.#elements.get(Number(place)) : undefined;
   }
 
+  // Waits for the crewmates' browser commands.
   noteTyped(target: number, text: string): void {
     this.#typed.set(target, text);
   }

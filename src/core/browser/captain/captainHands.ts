@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { FORM_RESEND, type HostBrowserAsk, type HostFileChooser } from '../../../shared/browser/engine.ts';
 import type {
   OfferedSignIn,

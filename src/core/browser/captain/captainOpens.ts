@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { TaskBrowserFact, TaskBrowserHandle } from '../../../shared/browser/taskBrowser.ts';
 import { canOpenAgain } from '../../../shared/browser/taskBrowser.ts';
 import type { TaskBrowserOutcome } from '../../../shared/channels/browser.ts';
@@ -76,6 +74,7 @@ export class CaptainOpens {
   }
 
   /** The crewmate opened a page itself, so the next one that doesn't answer is news to it. */
+  // Waits for the crewmates' browser commands.
   crewmateOpened(taskId: string): void {
     this.#toldOutage.delete(taskId);
     this.#folders.delete(taskId);

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { z } from 'zod';
 import type { HostCookie, HostTaskBrowser } from '../../../shared/browser/engine.ts';
 import { madeOnce } from '../../common/madeOnce.ts';

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { TaskBrowserFrame, TaskBrowserSize } from '../../../shared/browser/taskBrowser.ts';
 import type { BrowserViewer } from '../../actor.ts';
 import { settledWithin } from '../../common/settledWithin.ts';

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { constants } from 'node:fs';
 import { open, realpath, stat } from 'node:fs/promises';
 import { createServer, type ServerResponse } from 'node:http';

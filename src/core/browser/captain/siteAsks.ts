@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { BrowserAskKind, HostBrowserAsk, HostFileChooser } from '../../../shared/browser/engine.ts';
 import type { TaskBrowserAskAnswer } from '../../../shared/browser/taskBrowser.ts';
 import {

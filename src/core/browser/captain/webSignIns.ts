@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';

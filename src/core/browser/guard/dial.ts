@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 import { createConnection, type Socket } from 'node:net';
 
 /** Opens a connection to an address; rejects when nothing there takes it. */

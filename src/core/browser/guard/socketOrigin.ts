@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 import type { Duplex } from 'node:stream';
 
 const TLS_HANDSHAKE = 0x16;

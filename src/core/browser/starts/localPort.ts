@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { connect } from 'node:net';
 import { isLoopbackHost } from '../destinations.ts';

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { type ChildProcess, spawn } from 'node:child_process';
 import { appendFileSync, closeSync, existsSync, openSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
