@@ -11,6 +11,7 @@ import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
 import type { Setting } from '../storage/settings/setting.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import { copyPlaceOf } from '../tasks/taskCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { type BrowserReturned, CaptainHands } from './captain/captainHands.ts';
 import { CaptainOpens, type PageUnanswered } from './captain/captainOpens.ts';
@@ -18,6 +19,7 @@ import { KeptProfile } from './captain/keptProfile.ts';
 import { PageFeed } from './captain/pageFeed.ts';
 import { serveProject } from './captain/projectFolder.ts';
 import { WebSignIns } from './captain/webSignIns.ts';
+import { CrewmateCommands } from './commands/crewmateCommands.ts';
 import { browserLookup, startConnectionGuard } from './guard/connectionGuard.ts';
 import { keptPagesIn } from './keptPages.ts';
 import { PrivateSites } from './privateSites.ts';
@@ -29,7 +31,7 @@ export interface BrowsersGround {
   readonly host: Pick<HostCapabilities, 'taskBrowser'>;
   readonly paths: AppPaths;
   readonly settings: Pick<SettingsStore, 'get' | 'set'>;
-  readonly tasks: Pick<TaskService, 'refreshPresentation'>;
+  readonly tasks: Pick<TaskService, 'get' | 'refreshPresentation'>;
   readonly agentPrograms: AgentPrograms;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly events: Pick<CoreEventBus, 'emit'>;
@@ -43,6 +45,8 @@ export interface BrowsersAwait {
   readonly browserNews: {
     readonly returned: (taskId: string, returned: BrowserReturned) => void;
     readonly unanswered: (taskId: string, page: PageUnanswered) => void;
+    /** The crewmate needs no help any more. */
+    readonly withdrawn: (taskId: string) => void;
   };
   /** What the commands of a task's crewmate find around them, once its conversation was open. */
   readonly crewShellOf: (taskId: string) => TaskShell | undefined;
@@ -114,12 +118,31 @@ function homeTaskBrowsers(
     keptFolder: (taskId) => kept.of(taskId)?.folder,
     onUnanswered: (...page) => later().browserNews.unanswered(...page),
   });
+  const commands = new CrewmateCommands({
+    ...{ browsers, starts, ownerOfPort: portOwner, isListed: privateSites.lists, now },
+    folders: {
+      work: (taskId) => {
+        const task = tasks.get(taskId);
+        const place = task && copyPlaceOf(task);
+        return place && 'folder' in place ? place.folder : undefined;
+      },
+      evidence: (taskId) => crewmateEvidenceDir(paths, taskId),
+    },
+    onOpened: (taskId) => opens.crewmateOpened(taskId),
+    withdrawHelp: (taskId) => {
+      if (!hands.withdrawHelp(taskId)) return false;
+      later().browserNews.withdrawn(taskId);
+      return true;
+    },
+  });
   closing.defer(async () => {
     await browsers.closeAll();
     await Promise.all([starts.close(), profile.close(), engine.close()]);
   });
   return {
-    ...{ browsers, hands, opens, feed, starts, signIns, profile, portOwner },
+    ...{ browsers, hands, opens, feed, starts, signIns, profile },
+    /** The task's browser as its crewmate's commands drive it. */
+    forTask: (taskId: string) => commands.forTask(taskId),
     /** The task closed: nothing of its pages is left running. */
     async closeTask(taskId: string): Promise<void> {
       await Promise.all([browsers.closeTask(taskId), starts.forget(taskId)]);

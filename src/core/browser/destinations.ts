@@ -38,7 +38,6 @@ export function isLoopbackHost(host: string): boolean {
 }
 
 /** Whether a crewmate may open this address. Decided by its text alone: where a name leads, the connection guard checks. */
-// Waits for the crewmates' browser commands.
 export function checkOpenable(text: string, isListed: IsListed): OpenDecision {
   const address = text.trim();
   const url = URL.parse(address);

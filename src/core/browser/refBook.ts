@@ -49,7 +49,6 @@ export class RefBook {
     return Number(book) === this.#number ? this.#elements.get(Number(place)) : undefined;
   }
 
-  // Waits for the crewmates' browser commands.
   noteTyped(target: number, text: string): void {
     this.#typed.set(target, text);
   }

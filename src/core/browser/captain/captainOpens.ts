@@ -74,7 +74,6 @@ export class CaptainOpens {
   }
 
   /** The crewmate opened a page itself, so the next one that doesn't answer is news to it. */
-  // Waits for the crewmates' browser commands.
   crewmateOpened(taskId: string): void {
     this.#toldOutage.delete(taskId);
     this.#folders.delete(taskId);

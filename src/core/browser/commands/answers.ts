@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { TaskBrowserCommandResult } from '../../../shared/browser/crewmateBrowser.ts';
 
 /** What a command has to say, of which its answer is made. */

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { pathWithin } from '../../common/pathWithin.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { RefusedCommand } from './refusedCommand.ts';

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { TaskBrowserCommandResult } from '../../../shared/browser/crewmateBrowser.ts';
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { orAborted } from '../../common/orAborted.ts';

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { setTimeout as wait } from 'node:timers/promises';
 import { browserCommand } from '../../../shared/browser/browserCommand.ts';
 import type {

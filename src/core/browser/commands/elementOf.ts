@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { OpenBrowser } from '../openBrowser.ts';
 import type { NamedElement } from '../refBook.ts';
 import { READ_AGAIN } from './pageActions.ts';

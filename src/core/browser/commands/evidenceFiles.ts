@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { realpathSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorCode } from '../../common/errorCode.ts';

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { browserCommand } from '../../../shared/browser/browserCommand.ts';
 import type { OpenBrowser } from '../openBrowser.ts';
 import type { CrewEyes } from '../reading/crewEyes.ts';

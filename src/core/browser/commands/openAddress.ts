@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { browserCommand } from '../../../shared/browser/browserCommand.ts';
 import type { LoadOutcome } from '../../../shared/browser/engine.ts';
 import { FORM_RESEND, NO_HISTORY, REFUSED_BY_CORE } from '../../../shared/browser/engine.ts';

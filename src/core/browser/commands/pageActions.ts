@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { browserCommand } from '../../../shared/browser/browserCommand.ts';
 import type { BrowserKey } from '../../../shared/browser/browserKeys.ts';
 import type { CrewmateBrowserInput } from '../../../shared/browser/crewmateBrowser.ts';

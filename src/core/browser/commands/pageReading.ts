@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { TaskBrowserCommandResult } from '../../../shared/browser/crewmateBrowser.ts';
 import { oneLine } from '../../../shared/common/oneLine.ts';
 import type { OpenBrowser, OpenPage } from '../openBrowser.ts';

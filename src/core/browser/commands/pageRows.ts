@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { oneLine } from '../../../shared/common/oneLine.ts';
 import type { RequestRow } from '../pageLog.ts';
 import { clip } from '../pageNotices.ts';

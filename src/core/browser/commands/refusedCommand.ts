@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 /** Why a crewmate's command did nothing, in words for it. */
 export class RefusedCommand extends Error {
   override readonly name = 'RefusedCommand';

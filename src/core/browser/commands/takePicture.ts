@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type {
   CrewmateBrowserInput,
   TaskBrowserCommandResult,

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { browserCommand } from '../../../shared/browser/browserCommand.ts';
 import { excerpt } from '../../../shared/common/cutText.ts';
 import { WINDOW_CHARS, WINDOW_LINES } from './outlineWindow.ts';

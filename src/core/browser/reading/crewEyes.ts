@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { BrowserNode } from '../../../shared/browser/engine.ts';
 import { type OpenBrowser, withoutQuery } from '../openBrowser.ts';
 import type { RefBook } from '../refBook.ts';

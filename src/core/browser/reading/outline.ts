@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { cutText } from '../../../shared/common/cutText.ts';
 import { oneLine } from '../../../shared/common/oneLine.ts';
 import type { RefBook } from '../refBook.ts';

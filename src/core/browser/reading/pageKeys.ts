@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { withoutQuery } from '../openBrowser.ts';
 
 /** Stands where a key stood. */

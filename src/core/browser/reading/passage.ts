@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { cutText } from '../../../shared/common/cutText.ts';
 import type { SeenNode } from './seenPage.ts';
 

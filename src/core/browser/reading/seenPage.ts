@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { BrowserNode } from '../../../shared/browser/engine.ts';
 
 /** A node as the crewmate may read it. */

@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import type { AskedPageStart, TaskBrowserCommandResult } from '../../../shared/browser/crewmateBrowser.ts';
 import { answersAt, localPortOf } from './localPort.ts';
 import type { PageStart, PageStartOutcome, PageStarts } from './pageStarts.ts';

@@ -10,7 +10,7 @@ import { type CrewSteering, SUPERVISOR_STEER } from '../crewCore.ts';
 export interface BrowserNewsHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'get'>;
   readonly steer: Pick<CrewSteering, 'keep'>;
-  readonly cards: Pick<CardService, 'about' | 'resolve'>;
+  readonly cards: Pick<CardService, 'about' | 'close' | 'resolve'>;
   readonly captainWrote: HearsCaptain;
 }
 
@@ -48,6 +48,15 @@ export class BrowserNews {
         of.generation === browser.generation;
       const taking = actions.find(({ effect }) => effect?.kind === 'open' && effect.target === 'browser');
       if (isOfIt && !ended && taking) cards.resolve(card, { actionId: taking.id });
+    }
+  };
+
+  /** The crewmate took its request back, so nobody is asked any more. */
+  readonly withdrawn = (taskId: string): void => {
+    const { cards } = this.#host;
+    for (const { id, attachment, ended } of cards.about(taskId)) {
+      const isRequest = attachment?.kind === 'browser' && attachment.handoff;
+      if (isRequest && !ended) cards.close(id, { actor: 'crewmate', taskId });
     }
   };
 
