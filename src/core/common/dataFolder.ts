@@ -39,6 +39,8 @@ export const DATA_FOLDER = {
   'agent-runtime': 'computer',
   /** The heavy runs of the crew, and what was decided of them. */
   load: 'computer',
+  /** Up to where the crew's conversations were looked through for repeated calls. */
+  'completed-calls': 'remade',
   /** The jobs that outlived their tasks, with their files. */
   kept: 'computer',
   'saved-card-files': 'computer',

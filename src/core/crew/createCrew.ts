@@ -14,6 +14,7 @@ import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { PutOffs } from '../cards/putOffs.ts';
 import type { PassSteps } from '../clock/passSteps.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
@@ -30,11 +31,13 @@ import type { TaskShell } from '../processes/hostEnv.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import { LOCAL_MACHINE_ID, type SessionFactory } from '../session/contract.ts';
+import { CallJournal } from '../storage/callJournal.ts';
 import type { CostStore } from '../storage/costStore.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { ToolRepetitions } from '../storage/toolRepetitions.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import { FieldPages } from '../tasks/queryPages.ts';
@@ -84,6 +87,7 @@ import { crewmateCallbacksFor, crewmateToolsFor } from './spec/toolHooks.ts';
 import { IdleLadder } from './standing/ladder.ts';
 import { NextMove, type NextMoveHost } from './standing/nextMove.ts';
 import { WorkPostures } from './standing/posture.ts';
+import { CrewRepetition } from './standing/repetition.ts';
 import { CrewSignIns } from './standing/signIns.ts';
 import { CutOffWatch } from './standing/watchCutOffs.ts';
 import { CrewWatchdog } from './standing/watchdog.ts';
@@ -125,6 +129,7 @@ export interface CrewGround extends StartsGround {
     QueriedTasks['repos'] &
     CostLimitsHost['repos'];
   readonly keptSessions: KeptSessions;
+  readonly toolRepetitions: ToolRepetitions;
   readonly taskTimeline: QueriedTasks['taskTimeline'];
   readonly recordReader: QueriedTasks['recordReader'];
   readonly crewmateCards: CrewmateCards;
@@ -344,7 +349,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       broadcast({ type: 'task_started', taskId, title, machineId: LOCAL_MACHINE_ID, crewmate: label });
       crewmateStarts.tell(taskId);
     },
-    hear: (runtime, event) => turns.hear(runtime, event),
+    hear: (runtime, event) => {
+      if (event.type === 'tool_observation') repetition.observe(runtime.taskId, [event]);
+      turns.hear(runtime, event);
+    },
     begun: (taskId) => turns.begun(taskId),
     serveLane: (taskId) => turns.serveLane(taskId),
   });
@@ -417,6 +425,12 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   });
   const watch = new CrewWatch({ inbox, tasks, turns, notify, tell });
   const watchdog = new CrewWatchdog({ live, tasks, backgroundWork, turns, notify });
+  const callJournal = new CallJournal(dataPath(paths.userData, 'completed-calls'));
+  const repetition = new CrewRepetition({
+    ...{ live, tasks, notify, now, keptSessions: ground.keptSessions, streaks: ground.toolRepetitions },
+    scan: callJournal.scan,
+    costOf: (taskId) => holds.costOf(taskId),
+  });
   const { decisions } = ground;
   const ladder = new IdleLadder({
     ...witnessed,
@@ -510,6 +524,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     crewEnding: ending,
     panelWork,
     leftRunning,
+    repetition,
+    callJournal,
     crewCardReaders,
     crewOnBoard,
     crewLiveText,

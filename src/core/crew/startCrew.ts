@@ -9,7 +9,9 @@ import type { Listeners } from '../common/listeners.ts';
 import type { CoreEventBus, CoreEventSink } from '../events.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit, JobManager } from '../jobs/jobManager.ts';
+import type { CallJournal } from '../storage/callJournal.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { closedTasks } from '../tasks/closedTasks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
@@ -18,6 +20,7 @@ import type { LeftRunning } from './ending/leftRunning.ts';
 import type { CrewEnding } from './ending/taskEnding.ts';
 import { COST_CARD } from './holds/costCard.ts';
 import { STALL_CARD } from './standing/ladderCard.ts';
+import type { CrewRepetition } from './standing/repetition.ts';
 import { attempt } from './starting/attempt.ts';
 import type { PanelWork } from './starting/panelWork.ts';
 
@@ -29,11 +32,13 @@ export interface StartedCrew {
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
   readonly panelWork: Pick<PanelWork, 'watch'>;
   readonly leftRunning: Pick<LeftRunning, 'goOn'>;
+  readonly repetition: Pick<CrewRepetition, 'closed' | 'look'>;
+  readonly callJournal: Pick<CallJournal, 'close'>;
   readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
   readonly cardActions: Pick<CardActions, 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'isPaused' | 'resetInFlight'>;
-  readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'placement'>;
+  readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'onChange' | 'placement'>;
   readonly cards: Pick<CardService, 'closeOut' | 'snapshot'>;
   readonly events: Pick<CoreEventBus, 'subscribe'>;
   readonly ticker: SessionClock;
@@ -87,6 +92,19 @@ export function startCrew(services: StartedCrew): void {
   services.cardActions.serves(STALL_CARD, ({ taskId = '' }) => ladder.cardOf(taskId));
   closing.defer(ladder.watch());
   closing.defer(ticker.register('quiet-turns', TICK_PERIOD_MS, (now) => watchdog.checkQuietTasks(now)));
+  closing.defer(() => services.callJournal.close());
+  closing.defer(
+    ticker.register('repeated-calls', TICK_PERIOD_MS, () => {
+      services.repetition.look().catch((error: unknown) => {
+        console.error('[crew] The look for repeated calls failed:', error);
+      });
+    }),
+  );
+  closing.defer(
+    tasks.onChange((change) => {
+      for (const taskId of closedTasks(change)) services.repetition.closed(taskId);
+    }),
+  );
   closing.defer(
     ticker.register('idle-ladder', TICK_PERIOD_MS, (now) => {
       supervisor.reconcileCutOffs();

@@ -21,8 +21,8 @@ const WORK: RunbookWork = {
   care: 'standard',
 };
 const BUILTINS = join(import.meta.dirname, '../../../resources/runbooks');
-/** What the steerwright's tools take, as their passages name it, and what a lesson's card answers. */
-const OTHER_NAMES = ['skipped_plan_because', 'review_of', 'personal_ui', 'first_try'];
+/** The steerwright's tools and what they take, as its passages name them, and what a lesson's card answers. */
+const OTHER_NAMES = ['left_running', 'skipped_plan_because', 'review_of', 'personal_ui', 'first_try'];
 const NAMING = {
   pattern: '^(fix|chore): ',
   message: 'Begin with fix or chore.',

@@ -31,6 +31,7 @@ export const BUILTIN_RUNBOOK_ORDER = [
   'naming',
   'batches',
   'programs',
+  'cleanup',
   'secrets',
   'lessons',
   'architecture',

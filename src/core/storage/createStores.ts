@@ -10,6 +10,7 @@ import { QuotaSnapshotStore } from './quotaSnapshotStore.ts';
 import { RepoStore } from './repoStore.ts';
 import { ScheduleStore } from './schedules/scheduleStore.ts';
 import { SettingsStore } from './settings/settingsStore.ts';
+import { ToolRepetitions } from './toolRepetitions.ts';
 import { UsageStore } from './usage/usageStore.ts';
 
 /** The key held while speaking: on Linux the right Alt key types accents. */
@@ -38,5 +39,6 @@ export function createStores({ host, db, ticker: { now } }: StoresGround) {
     decisions: new DecisionStore(db, now),
     quotaSnapshots: new QuotaSnapshotStore(db),
     jobRows: new JobStore(db),
+    toolRepetitions: new ToolRepetitions(db),
   };
 }

@@ -1,5 +1,3 @@
-// Waits for the watch for a crewmate who repeats itself.
-
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { z } from 'zod';
@@ -106,6 +104,7 @@ export class SessionCompletionStore {
     });
   }
 
+  // Waits for crewmates on other computers, whose conversations come with a history.
   /**
    * Follows the conversation from now on: from its beginning, or, where the journal follows its first one, from the end
    * of the `size` bytes that it held, whose history nobody counted.
@@ -116,6 +115,7 @@ export class SessionCompletionStore {
     });
   }
 
+  // Waits for crewmates on other computers, whose facts are sent on.
   /** After a restart: hands over what every followed conversation gained or still had to tell. */
   async recover(deliver: DeliverCall): Promise<void> {
     for (const row of prepared(this.#db, 'SELECT stream, path FROM cursors ORDER BY rowid').all()) {

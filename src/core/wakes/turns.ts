@@ -94,6 +94,27 @@ export const TURN_WORDS = {
     ({ task, crewmate, words }) =>
       `${aboutCrewmate(crewmate, task)} has not read what was said to it in its running turn. It is kept, and opens the crewmate's next turn: ${words}`,
   ),
+  'possible-repetition': kindWords(
+    {
+      task: wakeTask,
+      notice: z.object({
+        tool: z.string(),
+        count: z.number(),
+        /** "unknown" where nobody says whether the calls failed. */
+        outcome: z.enum(['failed', 'done', 'unknown']),
+      }),
+      /** What the task has cost by now. */
+      usage: z.object({ usd: z.number() }).optional(),
+    },
+    ({ task, notice: { tool, count, outcome }, usage }) => {
+      const cost = usage && usage.usd > 0 ? ` The task has cost $${usage.usd.toFixed(2)} by now.` : '';
+      const came =
+        outcome === 'failed'
+          ? 'every one of those calls failed with the same error'
+          : 'each of them came to the same result';
+      return `${aboutTask(task)} may go round in circles: its crewmate made the same call of ${tool} ${count} times in a row, and ${came}.${cost} Look what it is at, and steer it with another approach where it is stuck. Some waits look like that too.`;
+    },
+  ),
   'model-moved': kindWords(modelMove, ({ task, asked, answers, category, named }) => {
     const stopped = category === undefined ? '' : ` (${category})`;
     const chosen = named

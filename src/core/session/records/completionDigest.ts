@@ -1,5 +1,3 @@
-// Waits for the watch for a crewmate who repeats itself.
-
 import { createHash, type Hash } from 'node:crypto';
 
 /**
