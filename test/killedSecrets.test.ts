@@ -49,7 +49,10 @@ test('a kill around each write to the keyring leaves what was before or what is 
   );
   const left = new Map<string, () => Promise<Home>>();
   const watch = (name: string) => {
-    store.onWrite = (when) => left.set(`${name} ${when}`, killed(t, home));
+    store.onWrite = (when) => {
+      // The values of a restored home are noted by a write of their own.
+      if (!left.has(`${name} ${when}`)) left.set(`${name} ${when}`, killed(t, home));
+    };
   };
   const { ref } = await savedSecret(home);
   await home.core.dispatch('amx:secrets:action', [{ kind: 'backup-recovery' }]);

@@ -81,7 +81,8 @@ function fill(folder: string, uses: number): void {
   const keys = new RootKeys(ROOT);
   const vault = new SecretVault(dir, keys);
   for (let count = 0; count < SECRETS; count += 1) {
-    vault.put(`secret-${count}`, { label: `Secret ${count}`, discoverable: true }, Buffer.from('value'));
+    const facts = { label: `Secret ${count}`, discoverable: true };
+    vault.keep(vault.stage(`secret-${count}`, facts, Buffer.from('value')));
   }
   const rows = Array.from({ length: uses }, (_, count): SecretHistoryRow => {
     const isAppsOwn = count % 2 === 0;

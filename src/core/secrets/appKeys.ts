@@ -16,13 +16,16 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
       const opened = await owner.ready(true);
       if (typeof opened === 'string') return;
       const { secrets } = opened;
-      const before = replaces === undefined ? undefined : secrets.vault.entry(replaces);
-      // What the captain saved by hand is never written over.
-      if (before && !isKept(before)) return;
+      const place = () => {
+        const before = replaces === undefined ? undefined : secrets.vault.entry(replaces);
+        // What the captain saved by hand is never written over.
+        if (before && !isKept(before)) return;
+        return replaces ?? newReference(label, secrets.takenReferences());
+      };
       const bytes = typeof value === 'string' ? Buffer.from(value) : value;
-      const ref = replaces ?? newReference(label, secrets.takenReferences());
       try {
-        return secrets.put(ref, { label, keptFor, discoverable: false }, bytes).ref;
+        const saved = await secrets.put(place, { label, keptFor, discoverable: false }, bytes);
+        return typeof saved === 'string' ? undefined : saved.ref;
       } finally {
         if (typeof value === 'string') bytes.fill(0);
       }
@@ -30,7 +33,7 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
     forgetHidden: async (ref) => {
       const opened = await owner.ready();
       if (typeof opened === 'string') return;
-      if (isKept(opened.secrets.vault.entry(ref))) opened.secrets.vault.forget(ref);
+      await opened.secrets.forget(ref, isKept);
     },
     programKeys: async () => {
       const opened = await owner.ready();

@@ -26,8 +26,10 @@ const decidedSchema = z.object({
   revision: z.int().nonnegative(),
   rules: z.array(secretRuleSchema),
   approvers: z.array(approverSchema),
+  /** The one saved value of each secret that counts, by its revision. Whatever else lies in the folder was put there. */
+  values: z.record(z.string(), z.string()).optional(),
 });
-/** What the captain decided for good: rules, and whose keys approve uses. */
+/** What the captain decided for good: rules, whose keys approve uses, and which values are saved. */
 export type Decided = Readonly<z.infer<typeof decidedSchema>>;
 
 const savedSchema = z.object({ decided: z.string(), mark: z.string() });
@@ -76,8 +78,29 @@ export class Authority {
     return new Authority(dir, keys, custody, decided);
   }
 
+  /** Begins anew where what was decided is gone, or was changed by somebody else. None of it holds any more. */
+  static async beginAnew(
+    dir: string,
+    keys: RootKeys,
+    custody: SecretCustody,
+  ): Promise<Authority | 'locked' | 'unavailable'> {
+    const read = await readCustody(custody, 'authority-head');
+    if (read.kind === 'locked' || read.kind === 'unavailable') return read.kind;
+    const named = read.kind === 'value' ? (headIn(read.bytes)?.revision ?? 0) : 0;
+    const revision = Math.max(named, ...savedRevisions(dir));
+    const authority = new Authority(dir, keys, custody, { ...NOTHING_DECIDED, revision });
+    const saved = await authority.save(() => ({}));
+    if (saved === 'saved') return authority;
+    return saved === 'locked' ? 'locked' : 'unavailable';
+  }
+
   get decided(): Decided {
     return this.#decided;
+  }
+
+  /** Whether the store may name decisions whose answer was lost. */
+  get isUnsure(): boolean {
+    return this.#unsure !== undefined;
   }
 
   readonly #saves = new QueueOfOne();
@@ -148,11 +171,21 @@ export function hasDecisions(dir: string): boolean {
 }
 
 function decidedBy(dir: string, keys: RootKeys, head: Uint8Array): Decided | undefined {
+  const named = headIn(head);
+  if (!named) return;
+  const { revision, digest } = named;
   try {
-    const { revision, digest } = headSchema.parse(JSON.parse(Buffer.from(head).toString('utf8')));
     const { decided, mark } = savedSchema.parse(JSON.parse(readFileSync(fileOf(dir, revision), 'utf8')));
     if (sha256(decided) !== digest || !keys.isMarked('authority', decided, mark)) return;
     return decidedSchema.parse(JSON.parse(decided));
+  } catch {
+    return;
+  }
+}
+
+function headIn(bytes: Uint8Array): z.infer<typeof headSchema> | undefined {
+  try {
+    return headSchema.parse(JSON.parse(Buffer.from(bytes).toString('utf8')));
   } catch {
     return;
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
@@ -17,6 +17,9 @@ test('only a run whose words say all that it does can be allowed for good', asyn
   write('shim', '#!/bin/sh\nexec sh "$@"\n');
   write('behind-shim', '#!/usr/bin/env shim\n');
   for (const name of ['git', 'make', 'npm']) write(name, '#!/bin/sh\n');
+  mkdirSync(join(folder, 'own'));
+  copyFileSync('/bin/true', join(folder, 'own/build'));
+  write('own/behind-build', `#!${join(folder, 'own/build')}\n`);
   const cases: readonly (readonly [string, boolean])[] = [
     ['./deploy now', true],
     ['true', true],
@@ -30,6 +33,9 @@ test('only a run whose words say all that it does can be allowed for good', asyn
     ['git push', false],
     ['env ./deploy', false],
     ['./behind-shim', false],
+    // Nobody knows what a program is that a crewmate put there.
+    ['own/build deploy', false],
+    ['own/behind-build', false],
   ];
   for (const [words, repeats] of cases) {
     const search = { searchPath, copies: join(folder, 'copies'), name: words.replace(/\W/g, '-') };

@@ -172,7 +172,8 @@ export async function checkProgram(
       return {
         facts: { executable: factOf(executable), interpreter: factOf(interpreter) },
         contents: [executable.sha256, interpreter.sha256],
-        repeats: !isScript && !names.some((one) => RUNNERS.test(one)),
+        repeats:
+          !isScript && !names.some((one) => RUNNERS.test(one)) && (await isNamedTruly(interpreter, search)),
         command: async () => {
           const script = await executable.current();
           // A copy has another name, by which the script may go.
@@ -195,7 +196,10 @@ export async function checkProgram(
     return {
       facts: { executable: factOf(executable), ...(script && { script: factOf(script) }) },
       contents: [executable.sha256, ...(script ? [script.sha256] : [])],
-      repeats: !names.some((one) => RUNNERS.test(one)) && (!isInterpreter || script !== undefined),
+      repeats:
+        !names.some((one) => RUNNERS.test(one)) &&
+        (!isInterpreter || script !== undefined) &&
+        (await isNamedTruly(executable, search)),
       command: async () => ({
         file: await executable.current(),
         argv0: called,
@@ -207,6 +211,16 @@ export async function checkProgram(
     await dispose();
     throw error;
   }
+}
+
+/**
+ * Whether a program's name says what it is. Whoever can write a file can call a copy of `make` as they like; what the person's
+ * own search path finds under a name is theirs.
+ */
+async function isNamedTruly({ path, copied }: CheckedFile, { searchPath }: ProgramSearch): Promise<boolean> {
+  if (!copied) return true;
+  const known = programIn(searchPath.split(delimiter).filter(isAbsolute), basename(path));
+  return known !== undefined && (await realpath(known)) === path;
 }
 
 /** The file that a command names, as a shell would find it. */

@@ -38,8 +38,12 @@ export interface SecretsGround {
   readonly closing: AsyncDisposableStack;
 }
 
+export interface SecretsAwaits {
+  readonly devicePairing: { readonly list: () => readonly { readonly id: string; readonly name: string }[] };
+}
+
 /** The person's secrets: sealed, used only as they allow, and never seen by an agent. */
-export function createSecrets(ground: SecretsGround) {
+export function createSecrets(ground: SecretsGround, later: () => SecretsAwaits) {
   const { host, paths, ticker, tasks, cards, inbox, agentPrograms, closing } = ground;
   const { now } = ticker;
   const { hostCards } = cards;
@@ -94,7 +98,12 @@ export function createSecrets(ground: SecretsGround) {
       tell(task, { facts: { kind: 'secret-bring-ended', ...ended }, once: `secret-bring:${once}` }),
   });
   closing.defer(() => brings.close());
-  const approvers = new SecretApprovers({ owner, hostCards, pairedDevices: () => [], now });
+  const approvers = new SecretApprovers({
+    owner,
+    hostCards,
+    pairedDevices: () => later().devicePairing.list(),
+    now,
+  });
   const recovery = new SecretRecovery({
     ...{ owner, dir, custody, authentication, now },
     files: host.secretRecoveryFiles,

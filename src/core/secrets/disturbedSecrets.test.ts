@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { press, savedSecret, startHome, until } from '../../../test/standins/secretsHome.ts';
+import type { SecretsAction } from '../../shared/records/secretsView.ts';
 import type { SecretRecoveryFiles } from '../host.ts';
 import { secretOps } from './secretOps.ts';
 import { openOnceUnlocked } from './startSecrets.ts';
@@ -35,6 +36,48 @@ test('a file in the place of the recovered homes stops neither the app nor its s
   assert.deepEqual([refused.availability, refused.entries.length], ['available', 1]);
   const later = await home.again();
   assert.equal((await later.core.dispatch('amx:secrets:view', [])).entries.length, 1);
+});
+
+test('an earlier value that somebody puts back is used no more, and lost decisions cost no secret', async (t) => {
+  const home = await startHome(t);
+  const values = join(home.folder, 'secrets/values');
+  const first = await savedSecret(home, 'Deploy token', 'old');
+  const gone = await savedSecret(home, 'Gone');
+  cpSync(values, join(home.folder, 'kept'), { recursive: true });
+  const { ref, version: expectedVersion, revision: expectedRevision } = first;
+  const replaced = { ref, label: first.label, expectedVersion, expectedRevision, value: 'new' };
+  assert.match((await home.core.dispatch('amx:secrets:put', [replaced])).message ?? '', /Saved/i);
+  const asked = await home.core.dispatch('amx:secrets:action', [{ kind: 'forget', ref: gone.ref }]);
+  const pass = asked.question?.answers.at(-1)?.pass ?? '';
+  await home.core.dispatch('amx:secrets:action', [{ kind: 'answer', pass }]);
+  await home.core.dispose();
+  cpSync(join(home.folder, 'kept'), values, { recursive: true });
+  const log = t.mock.method(console, 'error', () => {});
+  const later = await home.again();
+  const { entries } = await later.core.dispatch('amx:secrets:view', []);
+  assert.deepEqual(
+    entries.map(({ label, version }) => [label, version]),
+    [['Deploy token', 2]],
+  );
+  assert(log.mock.calls.some(({ arguments: [words] }) => /isn't what was saved last/.test(String(words))));
+
+  await later.core.dispose();
+  for (const name of readdirSync(join(home.folder, 'secrets'))) {
+    if (name.startsWith('authority-')) rmSync(join(home.folder, 'secrets', name));
+  }
+  const { core, person } = await later.again();
+  const act = (action: SecretsAction) => core.dispatch('amx:secrets:action', [action]);
+  const { availability, question } = await act({ kind: 'unlock' });
+  assert.deepEqual([availability, question?.about], ['tampered', { kind: 'decisions' }]);
+  person.answers.push(false);
+  assert.equal(
+    (await act({ kind: 'answer', pass: question?.answers[1]?.pass ?? '' })).availability,
+    'tampered',
+  );
+  const again = await act({ kind: 'unlock' });
+  const back = await act({ kind: 'answer', pass: again.question?.answers[1]?.pass ?? '' });
+  assert.equal(back.availability, 'available', back.message);
+  assert.equal(back.entries.find(({ label }) => label === 'Deploy token')?.version, 2);
 });
 
 test('no new key takes the place of a recovered one that is gone', async (t) => {

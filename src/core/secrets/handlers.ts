@@ -9,10 +9,12 @@ export function secretHandlers({ secrets }: Pick<SecretsArea, 'secrets'>) {
     'amx:secrets:action': (action) => settings.act(action),
     'amx:secrets:put': (input) => settings.put(input),
     'amx:secrets:history': () => settings.exportHistory(),
-    'amx:secrets:approvals': (device) => approvers.approvals(device),
+    'amx:secrets:approvals': async (device) =>
+      device === askingDevice() ? approvers.approvals(device) : { waiting: [] },
     'amx:secrets:decide': async (decision) => {
       if ('offer' in decision) asks.decide(decision.offer);
-      else await approvers.decideRemotely(decision.device, decision.request, decision.decision);
+      else if (decision.device === askingDevice())
+        await approvers.decideRemotely(decision.device, decision.request, decision.decision);
       return { ok: true };
     },
     'amx:secrets:enroll': (offer) => approvers.enroll(offer, askingDevice()),
@@ -24,7 +26,7 @@ export function secretHandlers({ secrets }: Pick<SecretsArea, 'secrets'>) {
   });
 }
 
-/** The paired device that asks, by the connection that it asks over. */
+/** The paired device that asks, by the connection that it asks over: what it says of itself counts for nothing. */
 function askingDevice(): string | undefined {
   const actor = currentActor();
   return actor?.kind === 'captain' && 'view' in actor ? actor.view : undefined;

@@ -10,6 +10,7 @@ import {
 } from '../../shared/records/secretsView.ts';
 import type { ApprovalMethod, Injection } from '../../shared/records/secretUse.ts';
 import { digestOf } from '../common/digest.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
 import type { ConfirmedAct, FreshAuthentication, SecretCustody } from '../host.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import { bareEnv } from '../processes/bareEnv.ts';
@@ -65,6 +66,8 @@ export interface ProtectedSecretsOptions {
   readonly custody: SecretCustody;
   /** Makes the root key where secrets were never used. */
   readonly initialize: boolean;
+  /** Does without the saved decisions, which were lost or changed: the captain said so. */
+  readonly withoutDecisions?: boolean;
   /** Under which programs are found, and whose search path they get. */
   readonly environment: () => ChildEnvironment;
   readonly confirm?: FreshAuthentication | undefined;
@@ -94,6 +97,8 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
   readonly reads: ReadPermissions;
   readonly #facts = new Map<string, UseFacts>();
   readonly #answers = new Map<string, BrokeredAnswer | SecretRunEnd>();
+  /** One value at a time is saved or forgotten. */
+  readonly #writes = new QueueOfOne();
   readonly #proofs = new WeakMap<UseProof, ProvenFor>();
   /** The confirmed reads that open a permission as they run. */
   readonly #opensReads = new Map<string, number>();
@@ -108,7 +113,7 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
     this.#home = home;
     this.#keys = keys;
     this.authority = authority;
-    this.vault = new SecretVault(home.dir, keys);
+    this.vault = new SecretVault(home.dir, keys, authority.decided.values);
     this.journal = new UseJournal(home.dir, keys);
     this.reads = new ReadPermissions(options.now);
     // What the last run checked, and no longer runs.
@@ -123,9 +128,14 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
     if (typeof home === 'string') return home;
     const root = await openRoot(home, options.initialize);
     if (typeof root === 'string') return root;
-    const authority = await Authority.open(home.dir, root, home.custody);
+    const authority = await (options.withoutDecisions
+      ? Authority.beginAnew(home.dir, root, home.custody)
+      : Authority.open(home.dir, root, home.custody));
     if (typeof authority === 'string') return authority;
-    return new ProtectedSecrets(options, home, root, authority);
+    const secrets = new ProtectedSecrets(options, home, root, authority);
+    // From now on no earlier value can take their place.
+    if (!authority.decided.values && secrets.vault.entries().length > 0) await secrets.#noteValues();
+    return secrets;
   }
 
   /** Names these secrets in a copy that is saved of them. */
@@ -154,8 +164,43 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
     return this.vault.entries().filter(({ discoverable }) => discoverable);
   }
 
-  put(ref: string, facts: EntryFacts, value: Uint8Array): SecretEntry {
-    return this.vault.put(ref, facts, value);
+  /**
+   * Saves a value under the reference that `place` answers once it is its turn; "changed" where that answers none. The value
+   * is the caller's, who clears it afterwards.
+   */
+  put(
+    place: () => string | undefined,
+    facts: EntryFacts,
+    value: Uint8Array,
+  ): Promise<SecretEntry | 'changed' | 'unavailable'> {
+    return this.#writes.run(async () => {
+      const ref = place();
+      if (ref === undefined) return 'changed';
+      const staged = this.vault.stage(ref, facts, value);
+      if (await this.#noteValues({ [ref]: staged.entry.revision })) return this.vault.keep(staged);
+      // Where the store's answer was lost, it may name this one.
+      if (!this.authority.isUnsure) this.vault.discard(staged);
+      return 'unavailable';
+    });
+  }
+
+  /** Forgets a secret if it is still the one that is meant. */
+  forget(ref: string, isMeant: (entry: SecretEntry) => boolean): Promise<boolean> {
+    return this.#writes.run(async () => {
+      const entry = this.vault.entry(ref);
+      if (!entry || !isMeant(entry) || !(await this.#noteValues({ [ref]: undefined }))) return false;
+      this.vault.forget(ref);
+      return true;
+    });
+  }
+
+  /** Has the system's store know which values count. */
+  async #noteValues(change: Readonly<Record<string, string | undefined>> = {}): Promise<boolean> {
+    const values = Object.entries({ ...this.vault.revisions(), ...change });
+    const counting = Object.fromEntries(
+      values.flatMap(([ref, revision]) => (revision === undefined ? [] : [[ref, revision]])),
+    );
+    return (await this.authority.save(() => ({ values: counting }))) === 'saved';
   }
 
   /** Every reference that names something already: a secret, a decision, or a row of the history. */

@@ -229,7 +229,7 @@ function stage(
   const vault = new SecretVault(folder, keys);
   for (const { ref, value, ...facts } of values) {
     const bytes = Buffer.from(value, 'base64');
-    vault.put(ref, facts, bytes);
+    vault.keep(vault.stage(ref, facts, bytes));
     bytes.fill(0);
   }
   const recoveredFrom = new Date(createdAt).toISOString();

@@ -144,11 +144,12 @@ export class SecretAsks {
       if (this.#waiting.get(keyOf(ask.asker, ask.id)) !== ask) return refused('secretsAskGone');
       const { secrets } = opened;
       for (const { id, name, place } of ask.fields) {
-        const before = entryFor(secrets.list(), name, place);
         const value = Buffer.from(typed.get(id) ?? '');
-        const ref = before?.ref ?? newReference(name, secrets.takenReferences());
-        secrets.put(ref, { label: name, environment: place, discoverable: true }, value);
-        value.fill(0);
+        const ref = () =>
+          entryFor(secrets.list(), name, place)?.ref ?? newReference(name, secrets.takenReferences());
+        const facts = { label: name, environment: place, discoverable: true };
+        const saved = await secrets.put(ref, facts, value).finally(() => value.fill(0));
+        if (typeof saved === 'string') return refused('secretsWordsUnavailable');
       }
     } catch {
       // Its words may quote what was being saved.

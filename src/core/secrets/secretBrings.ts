@@ -217,7 +217,7 @@ export class SecretBrings {
     const now = await this.#opened();
     if (typeof now === 'string')
       return this.#end(waiting, { state: 'failed', why: 'Secrets can not be reached now' });
-    const kept = keep(now, names, values, from.tool);
+    const kept = await keep(now, names, values, from.tool);
     this.#end(
       waiting,
       kept === 0 ? { state: 'failed', why: 'none of these secrets was found there' } : { state: 'kept' },
@@ -355,22 +355,21 @@ export class SecretBrings {
   }
 }
 
-function keep(
+async function keep(
   { secrets }: OpenedSecrets,
   names: readonly string[],
   values: ReadValues | undefined,
   tool: string,
-): number {
+): Promise<number> {
   let kept = 0;
   for (const name of names) {
     const found = values?.get(name);
     if (!found || 'cannot' in found) continue;
-    const before = savedAs(secrets.list(), name);
     const value = Buffer.from(found.value);
-    const ref = before?.ref ?? newReference(name, secrets.takenReferences());
-    secrets.put(ref, { label: name, discoverable: true, broughtFrom: tool }, value);
-    value.fill(0);
-    kept += 1;
+    const ref = () => savedAs(secrets.list(), name)?.ref ?? newReference(name, secrets.takenReferences());
+    const facts = { label: name, discoverable: true, broughtFrom: tool };
+    const saved = await secrets.put(ref, facts, value).finally(() => value.fill(0));
+    if (typeof saved !== 'string') kept += 1;
   }
   return kept;
 }

@@ -96,3 +96,11 @@ test('a recovery waits for an approval that is being checked, and that use never
   assert.equal((await approving)?.state, 'invalidated');
   assert.ok(!log.includes('run'));
 });
+
+test('whoever waits for a use hears its end when the key is lost', async () => {
+  const { requests, told, log } = world();
+  const { request } = await requests.ask({ task: 'T1', id: 'a' }, 'x');
+  requests.close({ told: true });
+  assert.equal((await requests.whenSettled(request)).state, 'invalidated');
+  assert.deepEqual([told.at(-1)?.state, log], ['invalidated', ['prepare', 'dispose']]);
+});

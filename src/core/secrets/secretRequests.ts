@@ -95,6 +95,7 @@ export class SecretRequests<Input> {
   readonly #checking = new Set<Promise<unknown>>();
   #paused: Promise<void> | undefined;
   #isClosed = false;
+  #isTold = false;
 
   constructor(options: SecretRequestsOptions<Input>) {
     this.#options = options;
@@ -294,9 +295,15 @@ export class SecretRequests<Input> {
     };
   }
 
-  /** What still runs ends unseen: the next opening finds that it had begun, and tells that nobody knows its end. */
-  close(): void {
+  /**
+   * What still runs ends unseen: the next opening finds that it had begun, and tells that nobody knows its end. What waits can
+   * never be approved any more, and whoever waits for it here has to go on. Others hear of that where it is `told`, since
+   * nobody knows whether these secrets are ever opened again.
+   */
+  close({ told = false } = {}): void {
     this.#isClosed = true;
+    this.#isTold ||= told;
+    for (const request of this.waiting()) void this.#endWaiting(request, 'invalidated');
   }
 
   async #endWaiting(
@@ -344,6 +351,7 @@ export class SecretRequests<Input> {
     use.receipt = told;
     use.isSettled = true;
     if (this.#isClosed) {
+      if (this.#isTold && told.state === 'invalidated') this.#publish(use);
       use.settled.resolve();
       return;
     }

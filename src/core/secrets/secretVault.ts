@@ -7,7 +7,8 @@ import { type SecretEntry, secretEntrySchema } from '../../shared/records/secret
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
 import { type RootKeys, sealedSchema } from './sealing.ts';
 
-const FILE = /^([a-z0-9-]{1,64})\.json$/;
+/** The reference, and behind it which of its values this is. */
+const FILE = /^([a-z0-9-]{1,64})(?:\.[0-9a-f-]{36})?\.json$/;
 const ENTRY_MARK = 'entry';
 
 const savedEntrySchema = z.object({
@@ -30,21 +31,34 @@ export interface OpenedSecret {
   readonly value: Uint8Array;
 }
 
-/** The sealed values, one file each. Nothing is ever written in any other form. */
+/**
+ * The sealed values, one file each. Nothing is ever written in any other form. A new value lies beside the present one until
+ * it is known to count, so that a kill in between leaves one of the two.
+ */
 export class SecretVault {
   readonly #folder: string;
   readonly #keys: RootKeys;
   readonly #entries: Map<string, SavedEntry>;
 
-  constructor(dir: string, keys: RootKeys) {
+  /** `counts` names the revision of each value that was saved last. Without it the newest there is counts. */
+  constructor(dir: string, keys: RootKeys, counts?: Readonly<Record<string, string>>) {
     this.#folder = vaultFolder(dir);
     this.#keys = keys;
-    this.#entries = new Map(
-      fileNames(this.#folder).flatMap((name) => {
-        const saved = this.#read(name);
-        return saved ? [[saved.entry.ref, saved] as const] : [];
-      }),
-    );
+    this.#entries = new Map();
+    for (const name of fileNames(this.#folder)) {
+      const saved = this.#read(name);
+      if (!saved) continue;
+      const { ref, revision, version } = saved.entry;
+      if (counts && counts[ref] !== revision) {
+        console.error(`[secrets] ${name} isn't what was saved last, so it isn't used.`);
+      } else if (version >= (this.#entries.get(ref)?.entry.version ?? 0)) this.#entries.set(ref, saved);
+    }
+    for (const saved of this.#entries.values()) this.#dropOthers(saved);
+  }
+
+  /** The revision of each value that is used. */
+  revisions(): Readonly<Record<string, string>> {
+    return Object.fromEntries([...this.#entries].map(([ref, { entry }]) => [ref, entry.revision]));
   }
 
   /** Every entry, in the order of their labels. */
@@ -60,7 +74,7 @@ export class SecretVault {
 
   /** Also those whose file can't be read: it is never written over. */
   references(): readonly string[] {
-    return fileNames(this.#folder).map((name) => name.slice(0, -'.json'.length));
+    return fileNames(this.#folder).map(referenceIn);
   }
 
   open(ref: string): OpenedSecret | undefined {
@@ -70,8 +84,8 @@ export class SecretVault {
     return { entry, value: this.#keys.open(purposeOf(entry), entry, value) };
   }
 
-  /** Saves a value as the next version of its reference. */
-  put(ref: string, facts: EntryFacts, value: Uint8Array): SecretEntry {
+  /** Seals a value as the next version of its reference. It takes the place of the present one with `keep`. */
+  stage(ref: string, facts: EntryFacts, value: Uint8Array): SavedEntry {
     const before = this.#entries.get(ref)?.entry;
     if (!before && this.references().includes(ref)) {
       throw new Error(`The saved secret ${ref} can't be read, so it was left as it is.`);
@@ -81,12 +95,18 @@ export class SecretVault {
     return this.#write({ ...said, ref, version: (before?.version ?? 0) + 1, revision: randomUUID() }, value);
   }
 
+  keep(saved: SavedEntry): SecretEntry {
+    this.#entries.set(saved.entry.ref, saved);
+    this.#dropOthers(saved);
+    return saved.entry;
+  }
+
   /** Says something more of an entry, whose value and version stay. */
   note(ref: string, facts: Partial<Pick<SecretEntry, 'copiedAt'>>): void {
     const opened = this.open(ref);
     if (!opened) return;
     try {
-      this.#write({ ...opened.entry, ...facts }, opened.value);
+      this.keep(this.#write({ ...opened.entry, ...facts }, opened.value));
     } finally {
       opened.value.fill(0);
     }
@@ -98,11 +118,26 @@ export class SecretVault {
   }
 
   forget(ref: string): void {
-    rmSync(join(this.#folder, `${ref}.json`), { force: true });
+    for (const name of fileNames(this.#folder)) {
+      if (referenceIn(name) === ref) rmSync(join(this.#folder, name), { force: true });
+    }
     this.#entries.delete(ref);
   }
 
-  #write(said: SecretEntry, value: Uint8Array): SecretEntry {
+  /** Takes back a value that never counted. */
+  discard({ entry }: SavedEntry): void {
+    rmSync(join(this.#folder, fileOf(entry)), { force: true });
+  }
+
+  #dropOthers({ entry }: SavedEntry): void {
+    const own = fileOf(entry);
+    const names = fileNames(this.#folder).filter((name) => referenceIn(name) === entry.ref);
+    // The one that an earlier version wrote has no revision in its name.
+    if (!names.includes(own)) return;
+    for (const name of names) if (name !== own) rmSync(join(this.#folder, name), { force: true });
+  }
+
+  #write(said: SecretEntry, value: Uint8Array): SavedEntry {
     // As it will be read: a field without a value would otherwise change what the seal is bound to.
     const entry = secretEntrySchema.parse(JSON.parse(JSON.stringify(said)));
     const saved = {
@@ -110,9 +145,8 @@ export class SecretVault {
       mark: this.#keys.mark(ENTRY_MARK, canonicalJson(entry)),
       value: this.#keys.seal(purposeOf(entry), entry, value),
     };
-    writeOwnerOnlyFile(join(this.#folder, `${entry.ref}.json`), JSON.stringify(saved));
-    this.#entries.set(entry.ref, saved);
-    return entry;
+    writeOwnerOnlyFile(join(this.#folder, fileOf(entry)), JSON.stringify(saved));
+    return saved;
   }
 
   /** What somebody changed, or put under another name, is refused, and left as it is. */
@@ -120,7 +154,7 @@ export class SecretVault {
     try {
       const saved = savedEntrySchema.parse(JSON.parse(readFileSync(join(this.#folder, name), 'utf8')));
       const isWhole =
-        name === `${saved.entry.ref}.json` &&
+        (name === fileOf(saved.entry) || name === `${saved.entry.ref}.json`) &&
         this.#keys.isMarked(ENTRY_MARK, canonicalJson(saved.entry), saved.mark);
       if (isWhole) return saved;
     } catch {
@@ -141,6 +175,14 @@ export function hasValues(dir: string): boolean {
 
 function fileNames(folder: string): readonly string[] {
   return existsSync(folder) ? readdirSync(folder).filter((name) => FILE.test(name)) : [];
+}
+
+function fileOf({ ref, revision }: SecretEntry): string {
+  return `${ref}.${revision}.json`;
+}
+
+function referenceIn(name: string): string {
+  return name.slice(0, name.indexOf('.'));
 }
 
 /** Each value has a key of its own. */

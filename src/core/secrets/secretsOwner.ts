@@ -31,13 +31,13 @@ export type NotReady = Exclude<SecretsAvailability, 'available'>;
 export class SecretsOwner {
   readonly #options: SecretsOwnerOptions;
   readonly #open: (initialize: boolean) => Promise<OpenedSecrets | NotReady>;
+  readonly #turns = new QueueOfOne();
   #kept: OpenedSecrets | undefined;
 
   constructor(options: SecretsOwnerOptions) {
     this.#options = options;
-    const turns = new QueueOfOne();
     // Whoever only looks must neither make a root nor keep one from being made.
-    this.#open = singleFlight((initialize) => turns.run(() => this.#openNow(initialize)));
+    this.#open = singleFlight((initialize) => this.#turns.run(() => this.#openNow(initialize)));
   }
 
   get isOffered(): boolean {
@@ -62,8 +62,16 @@ export class SecretsOwner {
     if (status === 'available') return kept;
     // A locked or silent store says nothing about whether the key is still the same.
     if (status === 'locked' || status === 'unavailable' || status === 'not-enabled') return status;
-    if (this.#kept === kept) this.letGo();
+    if (this.#kept === kept) {
+      kept.requests.close({ told: true });
+      this.letGo();
+    }
     return this.#open(initialize);
+  }
+
+  /** Opens the secrets without the saved decisions, which were lost or changed. Only the captain's own word leads here. */
+  beginAnew(): Promise<OpenedSecrets | NotReady> {
+    return this.#turns.run(() => this.#openNow(false, true));
   }
 
   letGo(): void {
@@ -72,11 +80,13 @@ export class SecretsOwner {
     this.#kept = undefined;
   }
 
-  async #openNow(initialize: boolean): Promise<OpenedSecrets | NotReady> {
+  async #openNow(initialize: boolean, withoutDecisions = false): Promise<OpenedSecrets | NotReady> {
     if (this.#kept) return this.#kept;
     const { custody, changed, beforeUse, began, opened, now } = this.#options;
     if (!custody) return 'not-enabled';
-    const secrets = await ProtectedSecrets.open({ ...this.#options, custody, initialize });
+    const secrets = await ProtectedSecrets.open({
+      ...{ ...this.#options, custody, initialize, withoutDecisions },
+    });
     if (typeof secrets === 'string') return secrets;
     const requests = new SecretRequests({
       ...{ backend: secrets, now, changed },

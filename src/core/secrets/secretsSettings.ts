@@ -9,6 +9,7 @@ import type {
 import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
 import type { FreshAuthentication, SecretClipboard } from '../host.ts';
 import type { SecretApprovers } from './approvers.ts';
+import { missingConfirmation } from './missingConfirmation.ts';
 import { newReference } from './newReference.ts';
 import type { SecretsOwner } from './secretsOwner.ts';
 import type { SecretUses } from './secretUses.ts';
@@ -105,23 +106,17 @@ export class SecretsSettings {
     if (typeof opened === 'string') return said('secretsWordsUnavailable');
     const { secrets } = opened;
     const before = ref === undefined ? undefined : secrets.vault.entry(ref);
-    const isStale =
-      ref !== undefined &&
-      (before?.keptFor !== undefined ||
-        before?.version !== expectedVersion ||
-        before?.revision !== expectedRevision);
-    if (isStale) return said('secretsWordsChanged');
+    const place = () => {
+      if (ref === undefined) return newReference(label, secrets.takenReferences());
+      const now = secrets.vault.entry(ref);
+      const isAsSeen = now?.version === expectedVersion && now?.revision === expectedRevision;
+      return isAsSeen && now?.keptFor === undefined ? ref : undefined;
+    };
+    const facts = { ...before, label, environment: environment || undefined, discoverable: true };
     const bytes = Buffer.from(value);
-    try {
-      secrets.put(
-        ref ?? newReference(label, secrets.takenReferences()),
-        { ...before, label, environment: environment || undefined, discoverable: true },
-        bytes,
-      );
-      return said('secretsWordsSaved');
-    } finally {
-      bytes.fill(0);
-    }
+    const saved = await secrets.put(place, facts, bytes).finally(() => bytes.fill(0));
+    if (saved === 'changed') return said('secretsWordsChanged');
+    return said(saved === 'unavailable' ? 'secretsWordsUnavailable' : 'secretsWordsSaved');
   }
 
   async act(action: SecretsAction): Promise<SecretsView> {
@@ -134,7 +129,15 @@ export class SecretsSettings {
   async #act(action: SecretsAction): Promise<void> {
     const { owner, uses, approvers, recovery, unlock } = this.#host;
     if (action.kind === 'unlock') {
-      if (!(await unlock())) this.#message = said('secretsWordsUnavailable');
+      const found = await owner.ready();
+      if (found === 'tampered') this.#askToBeginAnew();
+      else if (!(await unlock())) this.#message = said('secretsWordsUnavailable');
+      return;
+    }
+    if (action.kind === 'answer') {
+      const answer = this.#question?.answers.get(action.pass);
+      this.#question = undefined;
+      await answer?.();
       return;
     }
     if (action.kind === 'restore-recovery') {
@@ -150,12 +153,6 @@ export class SecretsSettings {
     switch (action.kind) {
       case 'forget':
         return this.#askToForget(secrets.vault.entry(action.ref));
-      case 'answer': {
-        const answer = this.#question?.answers.get(action.pass);
-        this.#question = undefined;
-        await answer?.();
-        return;
-      }
       case 'review-use':
         this.#offeredCard = uses.cardFor(action.request);
         return;
@@ -209,11 +206,27 @@ export class SecretsSettings {
     this.#ask(title, { kind: 'entry', ref, version, revision }, said('secretsForget'), async () => {
       const opened = await this.#host.owner.ready();
       if (typeof opened === 'string') return said('secretsWordsUnavailable');
-      const { vault } = opened.secrets;
-      const now = vault.entry(ref);
-      if (now?.version !== version || now.revision !== revision) return said('secretsWordsNotForgotten');
-      vault.forget(ref);
-      return said('secretsWordsForgotten');
+      const isForgotten = await opened.secrets.forget(
+        ref,
+        (now) => now.version === version && now.revision === revision,
+      );
+      return said(isForgotten ? 'secretsWordsForgotten' : 'secretsWordsNotForgotten');
+    });
+  }
+
+  /** The values are whole where only what was decided about them is gone: whoever deleted that must not cost the person all. */
+  #askToBeginAnew(): void {
+    const { authentication, owner } = this.#host;
+    this.#ask(said('secretsBeginAnewTitle'), { kind: 'decisions' }, said('secretsBeginAnew'), async () => {
+      const missing = await missingConfirmation(authentication);
+      if (missing) return missing;
+      const reason = 'Go on with your secrets, and without what was decided about them.';
+      const isConfirmed = await whilePersonAnswers(
+        async () => (await authentication?.confirm('decisions', reason).catch(() => false)) ?? false,
+      );
+      if (!isConfirmed) return said('secretsWordsUnchanged');
+      const opened = await owner.beginAnew();
+      return said(typeof opened === 'string' ? 'secretsWordsUnavailable' : 'secretsWordsBegunAnew');
     });
   }
 
@@ -244,7 +257,7 @@ export class SecretsSettings {
     const opened = this.#host.owner.current;
     if (!opened) return said('secretsWordsUnavailable');
     const { authority } = opened.secrets;
-    const { revision, rules } = authority.decided;
+    const { rules } = authority.decided;
     const known = new Map(rules.map((rule) => [rule.id, JSON.stringify(rule)]));
     if (!left.every((rule) => known.get(rule.id) === JSON.stringify(rule)))
       return said('secretsWordsOnlyRemove');
@@ -254,7 +267,10 @@ export class SecretsSettings {
     const reason = 'Confirm the exact change to your saved Secrets decisions shown in Ambrovex.';
     const isConfirmed = await whilePersonAnswers(() => opened.secrets.confirmed('decisions', reason));
     if (!isConfirmed) return said('secretsWordsUnchanged');
-    const saved = await authority.save((now) => (now.revision === revision ? { rules: kept } : undefined));
+    // Others of the captain's decisions, and values that are saved, change nothing about these.
+    const saved = await authority.save((now) =>
+      JSON.stringify(now.rules) === JSON.stringify(rules) ? { rules: kept } : undefined,
+    );
     return said(saved === 'saved' ? 'secretsWordsRulesSaved' : 'secretsWordsUnchanged');
   }
 

@@ -116,6 +116,7 @@ export const secretsViewSchema = z.object({
           revision: z.string(),
         }),
         z.object({ kind: z.literal('history') }),
+        z.object({ kind: z.literal('decisions') }),
         z.object({ kind: z.literal('device'), device: z.string() }),
       ]),
       answers: z.array(z.object({ pass: z.string(), label: z.string(), danger: z.boolean().optional() })),

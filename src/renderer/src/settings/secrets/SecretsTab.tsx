@@ -28,6 +28,7 @@ import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { shellStore, useShellStore } from '../../state/shell.ts';
+import { SecretQuestion } from './SecretQuestion.tsx';
 import { SecretRow } from './SecretRow.tsx';
 import { SecretsAreas } from './SecretsAreas.tsx';
 import { SecretValueForm } from './SecretValueForm.tsx';
@@ -120,7 +121,7 @@ const TROUBLES: Readonly<Record<Trouble, { readonly title: () => string; readonl
 };
 
 function Secrets({ view, secrets }: { readonly view: SecretsView; readonly secrets: HeldSecrets }) {
-  const { availability, entries, confirmationHelp } = view;
+  const { availability, entries, confirmationHelp, question } = view;
   if (availability === 'not-enabled') return <p className="secrets-note">{secretsWordsDisabled()}</p>;
   const trouble =
     availability === 'available' || availability === 'uninitialized' ? undefined : TROUBLES[availability];
@@ -133,6 +134,7 @@ function Secrets({ view, secrets }: { readonly view: SecretsView; readonly secre
           </Button>
         </SettingRow>
       )}
+      {question?.about.kind === 'decisions' && <SecretQuestion question={question} secrets={secrets} />}
       {confirmationHelp && (
         <p className="secrets-note">{secretsNoConfirmation({ command: confirmationHelp })}</p>
       )}
