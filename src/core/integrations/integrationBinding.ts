@@ -1,0 +1,101 @@
+// Waits for the integrations.
+
+import type { IntegrationHealth, IntegrationKind } from '../../shared/integrations/integrationsView.ts';
+
+/** What a caller gets: data to read, or why there is none. */
+export interface IntegrationAnswer {
+  /** As the service gave it; whoever serves it to an agent fences it. */
+  readonly text: string;
+  /** `invalid` for an input that doesn't fit: nothing was sent. */
+  readonly refused?: 'refused' | 'invalid';
+  /** What the service asks the captain before it acts. The call hasn't run. */
+  readonly confirming?: string;
+}
+
+/** Whether the call arrived can't be known, so nobody may send it again. */
+export class IntegrationOutcomeUnknown extends Error {}
+
+/** The app's own refusal, as a whole sentence: the row is paused, gone, or has no such event. */
+export class IntegrationRefusal extends Error {}
+
+export interface IntegrationActionSpec {
+  readonly name: string;
+  readonly effect: 'reads' | 'changes';
+  readonly description: string;
+  /** A JSON Schema, which may be somebody else's: judge by `schemaThread` alone. */
+  readonly input: Readonly<Record<string, unknown>>;
+  /** Why it can't run now. */
+  readonly unavailable?: string;
+}
+
+export interface IntegrationEventSpec {
+  readonly name: string;
+  readonly label: string;
+  readonly description: string;
+  /** Minutes between two looks. */
+  readonly every: number;
+  readonly filters?: readonly {
+    readonly name: string;
+    readonly label: string;
+    readonly defaultValue?: string;
+    readonly required?: boolean;
+  }[];
+}
+
+export interface IntegrationConnection {
+  readonly id: string;
+  /** The name that it has unless the captain gave it another. */
+  readonly name: string;
+  readonly account?: string;
+  readonly health: IntegrationHealth;
+  readonly problem?: string;
+  readonly actions: readonly IntegrationActionSpec[];
+  readonly events?: readonly IntegrationEventSpec[];
+  readonly client?: 'app' | 'own';
+}
+
+/** What became new since a cursor. Without a cursor a look only answers where the next begins. */
+export interface IntegrationLook {
+  readonly cursor: string;
+  readonly items: readonly { readonly id: string; readonly summary: string; readonly at: number }[];
+}
+
+/** Whoever makes a call, so that files that it saves land with them. */
+export type IntegrationCaller =
+  | { readonly kind: 'task' | 'reader'; readonly taskId: string }
+  | { readonly kind: 'steerwright' }
+  | { readonly kind: 'panel'; readonly key: string };
+
+/** One kind of outside service. It knows neither the captain's settings nor who may call what: the service over all kinds does. */
+export interface IntegrationBinding {
+  readonly kind: IntegrationKind;
+  /** The label of the fence around this kind's words. */
+  readonly fence?: string;
+  /** For how many days words of this kind may stay in saved conversations; absent for a kind whose words are tied to no term. */
+  readonly keptDays?: number;
+  /** Synchronous, from what is known; `onChange` tells when it differs. */
+  connections(): readonly IntegrationConnection[];
+  /** Set up, whether or not its saved sign-in can be read. */
+  hasConnections(): boolean;
+  onChange(listener: () => void): () => void;
+  /** Answers the new connection's id. Rejects when the signal aborts, and then keeps nothing. */
+  signIn?(signal: AbortSignal, how: { readonly again?: string; readonly client?: string }): Promise<string>;
+  check(id: string): Promise<void>;
+  remove(id: string): Promise<void>;
+  /** Sends at most once. Throws `IntegrationOutcomeUnknown` when it can't be known whether that arrived. */
+  call(
+    id: string,
+    action: string,
+    input: Readonly<Record<string, unknown>>,
+    by: { readonly caller: IntegrationCaller; readonly signal?: AbortSignal; readonly confirmed?: string },
+  ): Promise<IntegrationAnswer>;
+  look?(
+    id: string,
+    event: string,
+    cursor: string | undefined,
+    filter: Readonly<Record<string, string>>,
+  ): Promise<IntegrationLook>;
+  /** At launch: moves keys that an earlier build kept elsewhere into Secrets, and forgets those of removed connections. */
+  moveKeys?(): Promise<void>;
+  close(): Promise<void>;
+}

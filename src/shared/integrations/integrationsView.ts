@@ -1,0 +1,75 @@
+// Waits for the integrations.
+
+import { z } from 'zod';
+
+/** Every kind of integration, with the name that the app shows. */
+export const INTEGRATION_KIND_NAMES = {
+  google: 'Google',
+  mcp: 'MCP server',
+  github: 'GitHub',
+  'github-enterprise': 'GitHub Enterprise',
+  gitlab: 'GitLab',
+  bitbucket: 'Bitbucket',
+  inbox: 'Inbox',
+} as const;
+export type IntegrationKind = keyof typeof INTEGRATION_KIND_NAMES;
+const KINDS = ['google', 'mcp', 'github', 'github-enterprise', 'gitlab', 'bitbucket', 'inbox'] as const;
+
+/** `needs_reauth` waits for the captain to sign in again. */
+export const INTEGRATION_HEALTHS = ['ok', 'starting', 'needs_reauth', 'unavailable'] as const;
+export type IntegrationHealth = (typeof INTEGRATION_HEALTHS)[number];
+
+/** A change waits for the captain's click, unless they always allow it. */
+export const INTEGRATION_EFFECTS = ['reads', 'changes'] as const;
+
+const filterView = z.object({
+  name: z.string(),
+  label: z.string(),
+  defaultValue: z.string().optional(),
+});
+
+export const integrationRowSchema = z.object({
+  id: z.string(),
+  kind: z.enum(KINDS),
+  /** The name by which callers know it: no two rows show the same. */
+  name: z.string(),
+  account: z.string().optional(),
+  health: z.enum(INTEGRATION_HEALTHS),
+  /** What is the matter, as a whole sentence for the captain. */
+  problem: z.string().optional(),
+  paused: z.boolean(),
+  actions: z.array(
+    z.object({
+      name: z.string(),
+      effect: z.enum(INTEGRATION_EFFECTS),
+      enabled: z.boolean(),
+      rule: z.enum(['ask', 'always']),
+      /** Why it can't run now. */
+      unavailable: z.string().optional(),
+    }),
+  ),
+  events: z.array(
+    z.object({
+      name: z.string(),
+      label: z.string(),
+      /** Minutes between two looks. */
+      every: z.number(),
+      filters: z.array(filterView).optional(),
+    }),
+  ),
+  /** Google's: whose application the sign-in was made with. */
+  client: z.enum(['app', 'own']).optional(),
+});
+export type IntegrationRow = z.infer<typeof integrationRowSchema>;
+
+/** All that Settings, windows and the steerwright see of what the captain connected. */
+export const integrationsViewSchema = z.object({
+  integrations: z.array(integrationRowSchema),
+  /** The kinds that can be added now. */
+  addable: z.array(
+    z.object({ kind: z.enum(KINDS), name: z.string(), client: z.enum(['app', 'own']).optional() }),
+  ),
+  /** The one sign-in that waits in the person's browser. */
+  signingIn: z.object({ name: z.string(), page: z.string().optional() }).optional(),
+});
+export type IntegrationsView = z.infer<typeof integrationsViewSchema>;
