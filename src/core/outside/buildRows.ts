@@ -5,6 +5,7 @@ import { fenceOutside, READER_DATA_LABEL } from '../common/fenceOutside.ts';
 import type { CrewIntake } from '../crew/starting/intake.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import type { CrewCall } from '../tools/crewCall.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { issueStartedWake } from '../wakes/settling.ts';
 import type { TypedWake } from '../wakes/wake.ts';
@@ -56,22 +57,23 @@ export class BuildRows {
     this.#host = host;
   }
 
-  async keep(taskId: string, row: ProposedRow): Promise<string> {
+  async keep(taskId: string, row: ProposedRow, { alongside }: Pick<CrewCall, 'alongside'>): Promise<string> {
     const { tasks, forgeFor, present } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined || isClosedTask(task)) return 'Not filed: your task is closed.';
     const forge = forgeFor(task);
     if (forge === undefined) return 'Not filed: your project lies on no code host, so it has no issues.';
     const issueUrl = issueAddress(forge, row.issue);
-    const { id } = holdCall(tasks, taskId, {
-      kind: 'build',
-      call: `Work on issue #${row.issue}`,
-      place: forge.place,
-      issueUrl,
-      ...row,
+    const { place } = forge;
+    const words = tasks.atomic(() => {
+      const call = `Work on issue #${row.issue}`;
+      const { id } = holdCall(tasks, taskId, { kind: 'build', call, place, issueUrl, ...row });
+      const answer = `Not filed: kept as Build row ${id}, which the app's own card shows the captain. Do not emit a card for it.`;
+      alongside(answer);
+      return answer;
     });
     present(taskId);
-    return `Not filed: kept as Build row ${id}, which the app's own card shows the captain. Do not emit a card for it.`;
+    return words;
   }
 
   /** Carries the choice out. What the app's end cut off is answered again: work that was filed by then is not filed twice. */

@@ -84,10 +84,10 @@ export function createOutside(ground: OutsideGround) {
       return {
         ...(reachesHost && {
           onGithubRead: (request) => gateway.readForCrew(task.id, request),
-          onGithubWrite: (request) => gateway.writeForCrew(task.id, request),
+          onGithubWrite: (request, { alongside }) => gateway.writeForCrew(task.id, request, alongside),
         }),
         ...(isReader && { onWebRead: (request) => web.read(task.id, request) }),
-        ...(isReader && isHosted && { onBuildRow: (row) => buildRows.keep(task.id, row) }),
+        ...(isReader && isHosted && { onBuildRow: (row, call) => buildRows.keep(task.id, row, call) }),
       };
     },
   };

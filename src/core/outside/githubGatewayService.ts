@@ -32,6 +32,13 @@ import {
 } from './readerRules.ts';
 
 type GivenWrite = Parameters<NonNullable<CrewmateToolDelegate['onGithubWrite']>>[0];
+type HeldWrite = [
+  task: TaskRecord,
+  api: ForgeApi,
+  route: ApiRoute,
+  write: SentWrite,
+  alongside: (answer: string) => void,
+];
 
 export interface ApiRead {
   readonly path: string;
@@ -97,7 +104,11 @@ export class GithubGatewayService {
     return this.#read(this.#apiOf(task), taskId, method, path);
   }
 
-  async writeForCrew(taskId: string, write: GivenWrite): Promise<string> {
+  async writeForCrew(
+    taskId: string,
+    write: GivenWrite,
+    alongside: (answer: string) => void = () => {},
+  ): Promise<string> {
     const task = this.#host.tasks.get(taskId);
     if (task === undefined || isClosedTask(task)) return GONE;
     const { allowance, validationEffect, file, body } = write;
@@ -118,9 +129,9 @@ export class GithubGatewayService {
       const stopped = () => this.#stopped(taskId, isReader ? undefined : allowance);
       const refused = stopped();
       if (refused !== undefined) return refused;
-      if (isReader) return this.#keepForCard(task, api, route, write);
+      if (isReader) return this.#keepForCard(task, api, route, write, alongside);
       const why = allowance === undefined ? whyHeld(task, api, route, write) : undefined;
-      if (why !== undefined) return this.#keep(task, api, route, write, why);
+      if (why !== undefined) return this.#keep(task, api, route, write, alongside, why);
       if (validationEffect !== undefined) {
         await this.#host.beforeValidationWrite(taskId, write);
         const refusedMeanwhile = stopped();
@@ -282,29 +293,44 @@ export class GithubGatewayService {
     tasks.delivery.recordPermissionRecords(taskId, { sentComments: [...sent, created.id] });
   }
 
-  #keep(task: TaskRecord, api: ForgeApi, route: ApiRoute, write: SentWrite, why: string): string {
-    const { id } = this.#hold(task, api, route, write);
-    const effect = JSON.stringify({ kind: 'request_write', ask: id });
-    return [
-      `Not sent: ${why}. Kept as ask ${id}.`,
-      softHoldWords('kept-write', 'crewmate'),
-      `To ask the captain, show a card that says what it sends and where, with an action whose effect is ${effect}.`,
-    ].join(' ');
+  #keep(...[task, api, route, write, alongside, why]: [...HeldWrite, why: string]): string {
+    return this.#hold([task, api, route, write, alongside], (id) => {
+      const effect = JSON.stringify({ kind: 'request_write', ask: id });
+      return [
+        `Not sent: ${why}. Kept as ask ${id}.`,
+        softHoldWords('kept-write', 'crewmate'),
+        `To ask the captain, show a card that says what it sends and where, with an action whose effect is ${effect}.`,
+      ].join(' ');
+    });
   }
 
-  #keepForCard(task: TaskRecord, api: ForgeApi, route: ApiRoute, write: SentWrite): string {
-    const { id } = this.#hold(task, api, route, write);
-    this.#host.presentAsks(task.id);
-    return `Not sent: this task reads words strangers can write, so every write waits for the captain. Kept as ask ${id}, which the app's own card shows them. Do not emit a card for it.`;
+  #keepForCard(...held: HeldWrite): string {
+    const words = this.#hold(
+      held,
+      (id) =>
+        `Not sent: this task reads words strangers can write, so every write waits for the captain. Kept as ask ${id}, which the app's own card shows them. Do not emit a card for it.`,
+    );
+    this.#host.presentAsks(held[0].id);
+    return words;
   }
 
-  #hold(task: TaskRecord, { place }: ForgeApi, { method, path }: ApiRoute, { body, file }: SentWrite) {
-    return holdCall(this.#host.tasks, task.id, {
-      kind: 'write',
-      call: `${method} ${path}`,
-      ...{ place, method, path },
-      ...(body !== undefined && { input: body }),
-      ...(file !== undefined && { file }),
+  /** Keeps a write for the captain, and answers what its crewmate hears of that. */
+  #hold(
+    [task, { place }, { method, path }, { body, file }, alongside]: HeldWrite,
+    wordsOf: (askId: string) => string,
+  ): string {
+    const { tasks } = this.#host;
+    return tasks.atomic(() => {
+      const { id } = holdCall(tasks, task.id, {
+        kind: 'write',
+        call: `${method} ${path}`,
+        ...{ place, method, path },
+        ...(body !== undefined && { input: body }),
+        ...(file !== undefined && { file }),
+      });
+      const words = wordsOf(id);
+      alongside(words);
+      return words;
     });
   }
 

@@ -4,6 +4,7 @@ import type { CrewIntake, FiledFrom } from '../crew/starting/intake.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { isPanelWork } from '../tasks/workInPlace.ts';
+import type { CrewCall } from '../tools/crewCall.ts';
 import type { CrewmateToolDelegate, StartProgramInput } from '../tools/crewmateToolDelegate.ts';
 import type { PlannedWork } from '../tools/taskToolDelegate.ts';
 import { scriptRefusal } from './readScript.ts';
@@ -64,22 +65,36 @@ export class ProgramStarts {
   toolsFor(task: TaskRecord): CrewmateToolDelegate {
     if (!this.#host.runbooks.isOn(PROGRAMS_RUNBOOK_ID) || isPanelWork(task)) return {};
     return {
-      onStartProgram: (asked) => this.#startFor(task.id, asked).catch((error: unknown) => errorWords(error)),
+      onStartProgram: (asked, call) =>
+        this.#startFor(task.id, asked, call).catch((error: unknown) => errorWords(error)),
     };
   }
 
-  async #startFor(taskId: string, { program, bound, ...asked }: StartProgramInput): Promise<string> {
+  async #startFor(
+    taskId: string,
+    { program, bound, ...asked }: StartProgramInput,
+    { alongside }: CrewCall,
+  ): Promise<string> {
     const { tasks } = this.#host;
     if (program !== undefined) return this.#raise(taskId, program, bound);
     const { intent, repoId } = tasks.graph.mustResolve(taskId);
-    const started = await this.start({
-      ...{ ...asked, bound, parent: taskId },
-      userWords: intent?.userWords ?? '',
-      ...(repoId !== null && { repoId }),
-    });
-    // Whoever started it goes on with what comes of it, and hears when that is there.
-    tasks.graph.link(started.id, taskId, 'blocks', 'crewmate');
-    return `Started ${titleAndKey(started)}. You are told when it has ended: end your turn if you only wait for it. The tasks query then has its result.`;
+    const startedWords = (task: TaskRecord) =>
+      `Started ${titleAndKey(task)}. You are told when it has ended: end your turn if you only wait for it. The tasks query then has its result.`;
+    const started = await this.start(
+      {
+        ...{ ...asked, bound, parent: taskId },
+        userWords: intent?.userWords ?? '',
+        ...(repoId !== null && { repoId }),
+      },
+      {
+        alongside: (task) => {
+          // Whoever started it goes on with what comes of it, and hears when that is there.
+          tasks.graph.link(task.id, taskId, 'blocks', 'crewmate');
+          alongside(startedWords(task));
+        },
+      },
+    );
+    return startedWords(started);
   }
 
   #raise(taskId: string, reference: string, bound: number | undefined): string {

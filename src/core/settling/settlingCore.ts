@@ -414,8 +414,16 @@ export interface MergeCardWalk {
 
 export interface Publishing {
   /** The answers of `open_change` and `prepare_change`. */
-  open(taskId: string, change: Readonly<Record<string, unknown>>): Promise<string>;
-  preparePresentation(taskId: string, story: Readonly<Record<string, unknown>>): Promise<string>;
+  open(
+    taskId: string,
+    change: Readonly<Record<string, unknown>>,
+    alongside?: (answer: string) => void,
+  ): Promise<string>;
+  preparePresentation(
+    taskId: string,
+    story: Readonly<Record<string, unknown>>,
+    alongside?: (answer: string) => void,
+  ): Promise<string>;
   walk(taskId: string, story?: Readonly<Record<string, unknown>>): Promise<MergeCardWalk>;
   /** Has the published story stand at the pushed version too, and answers what there is to say of it. */
   renewStory(taskId: string): Promise<readonly string[]>;

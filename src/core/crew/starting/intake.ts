@@ -54,6 +54,8 @@ export interface IntakeHost {
 /** Where work came from that the steerwright files. */
 export interface FiledFrom {
   readonly origin?: SavedOrigin | undefined;
+  /** Written with the task or not at all. */
+  readonly alongside?: (task: TaskRecord) => void;
 }
 
 export interface CrewmateHandle extends CommissionedCrewmate {
@@ -183,7 +185,7 @@ export class CrewIntake {
     { title }: FiledWork,
     { intent, repoId, blockedBy, shape, review }: CheckedWork,
     filed: Partial<NewTask>,
-    { origin }: FiledFrom,
+    { origin, alongside }: FiledFrom,
   ): TaskRecord {
     const { tasks, brief } = this.#host;
     const id = randomUUID();
@@ -204,7 +206,9 @@ export class CrewIntake {
       if (shape.escalation) tasks.starts.recordEscalation(shape.escalation, id);
       // The record says what of its basis is verified and where it came from, so the brief is written from it.
       tasks.starts.saveBrief(id, brief(task, review));
-      return tasks.get(id) ?? task;
+      const created = tasks.get(id) ?? task;
+      alongside?.(created);
+      return created;
     });
   }
 

@@ -73,10 +73,10 @@ export class MergeCardWalks implements CompletionCards {
   }
 
   /** The answer of `show_merge_card`: what was done, what is missing and who supplies it. */
-  async show(taskId: string, asked: Shown): Promise<string> {
+  async show(taskId: string, asked: Shown, alongside: (answer: string) => void = () => {}): Promise<string> {
     this.#walking.add(taskId);
     try {
-      return (await this.#show(taskId, asked)).join('\n');
+      return (await this.#show(taskId, asked, alongside)).join('\n');
     } finally {
       this.#walking.delete(taskId);
     }
@@ -131,7 +131,12 @@ export class MergeCardWalks implements CompletionCards {
   }
 
   /** Draws the task's merge card from a published story, as a new card or in place of the one that is up. */
-  async draw(taskId: string, cardId: string, { revision, head }: ReadyStory): Promise<string | undefined> {
+  async draw(
+    taskId: string,
+    cardId: string,
+    { revision, head }: ReadyStory,
+    alongside: () => void = () => {},
+  ): Promise<string | undefined> {
     const { approvals, cards, crew, publishing, tasks } = this.#host;
     const known = tasks.get(taskId)?.delivery?.headSha;
     const presentation = await publishing.completionPresentation(taskId, revision);
@@ -148,14 +153,21 @@ export class MergeCardWalks implements CompletionCards {
     if (known !== head && task.delivery?.headSha === known) {
       tasks.delivery.recordCheckFacts(taskId, { headSha: head });
     }
-    const offers = () => this.#offers(taskId, cardId, head, revision);
+    const offers = () => {
+      this.#offers(taskId, cardId, head, revision);
+      alongside();
+    };
     if (open && !crew.sessions.conversationBusy(taskId)) cards.redraw({ ...open, ...card }, offers);
     else cards.put(card, offers);
     this.#endOlderYes(taskId, head);
     return undefined;
   }
 
-  async #show(taskId: string, { id, story, reply, answersMessage }: Shown): Promise<readonly string[]> {
+  async #show(
+    taskId: string,
+    { id, story, reply, answersMessage }: Shown,
+    alongside: (answer: string) => void,
+  ): Promise<readonly string[]> {
     const { approvals, cards, publishing } = this.#host;
     const prefix = crewmateCardPrefix(taskId);
     const named = crewmateCardId(taskId, parseStableCardId(id.replace(prefix, '')) ?? id);
@@ -177,12 +189,14 @@ export class MergeCardWalks implements CompletionCards {
       const [up, given] = [cardId, named].map((one) => one.replace(prefix, ''));
       lines.push(`Your open merge card is ${up}, so this revises it instead of putting up ${given}.`);
     }
-    const refused = await this.draw(taskId, cardId, ready);
+    const shown = `Showed the merge card from story revision ${ready.revision}. The captain sees it once your turn ends.`;
+    const refused = await this.draw(taskId, cardId, ready, () => {
+      // A line under the card is a write of its own.
+      if (reply === undefined) alongside([...lines, shown].join('\n'));
+    });
     if (refused !== undefined) return [...lines, refused];
     this.#host.crew.live.get(taskId)?.turn?.cards.add(cardId);
-    lines.push(
-      `Showed the merge card from story revision ${ready.revision}. The captain sees it once your turn ends.`,
-    );
+    lines.push(shown);
     if (reply !== undefined) {
       const line = { cardId, text: reply, answersMessage };
       const written = cards.threads.replyAs({ actor: 'crewmate', taskId }, line);

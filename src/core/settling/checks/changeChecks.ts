@@ -106,8 +106,8 @@ export class ChangeChecks implements Checks {
     }
   }
 
-  checkForCrew(taskId: string, declared?: Readonly<Record<string, unknown>>): Promise<string> {
-    return this.#tool.checkForCrew(taskId, declared);
+  checkForCrew(...asked: Parameters<CheckChangeTool['checkForCrew']>): Promise<string> {
+    return this.#tool.checkForCrew(...asked);
   }
 
   watchRun(taskId: string, runId: number): string {

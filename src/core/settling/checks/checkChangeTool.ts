@@ -32,7 +32,12 @@ export class CheckChangeTool {
     this.#answers = answers;
   }
 
-  async checkForCrew(taskId: string, declared: Readonly<Record<string, unknown>> = {}): Promise<string> {
+  /** `alongside` gets the answer within the write of a declaration that is all that was said. */
+  async checkForCrew(
+    taskId: string,
+    declared: Readonly<Record<string, unknown>> = {},
+    alongside: (answer: string) => void = () => {},
+  ): Promise<string> {
     const input = checkChangeInputSchema.parse(declared);
     const task = this.#host.tasks.get(taskId);
     if (task === undefined) return `Task ${taskId} is no longer available.`;
@@ -55,7 +60,7 @@ export class CheckChangeTool {
       // What else the call says is then of that pull request.
       ...(review ? [await this.#host.reviewing.prepareReview(taskId, review)] : []),
       ...(absentChecks ? [await this.#declareAbsence(taskId, absentChecks)] : []),
-      ...(await this.#declare(taskId, input)),
+      ...(await this.#declare(taskId, input, review || absentChecks ? undefined : alongside)),
     ];
     if (lines.length > 0) return lines.join('\n');
     if (isEffect) {
@@ -64,7 +69,11 @@ export class CheckChangeTool {
     return (await this.#answers.checks.run(taskId)).text;
   }
 
-  async #declare(taskId: string, input: CheckChangeInput): Promise<readonly string[]> {
+  async #declare(
+    taskId: string,
+    input: CheckChangeInput,
+    alongside?: (answer: string) => void,
+  ): Promise<readonly string[]> {
     const { tasks, now, reviewing, approvals, publishing } = this.#host;
     const { conflictRepair, captainGuidance, declaration, diagnosis, repair, rerun } = input;
     const action = declaration ?? diagnosis ?? repair ?? rerun;
@@ -72,7 +81,11 @@ export class CheckChangeTool {
     const lines: string[] = [];
     if (action) {
       const run = rerun && this.#answers.reruns.runOf(taskId, rerun.headSha);
-      lines.push(declareCheckAction(tasks, taskId, input, now(), run).text);
+      tasks.atomic(() => {
+        const { read, text } = declareCheckAction(tasks, taskId, input, now(), run);
+        if (read && !captainGuidance) alongside?.(text);
+        lines.push(text);
+      });
     }
     if (conflictRepair) {
       lines.push(await reviewing.declareRepair(taskId, conflictRepair));

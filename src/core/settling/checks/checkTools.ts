@@ -27,7 +27,7 @@ export function checkTools(
       onReadWorkflow: (request) => evidence.read(id, request),
       onDownloadArtifact: (request) => evidence.download(id, request),
       ...(isOwnChange(task) && {
-        onCheckChange: (declared) => changeChecks.checkForCrew(id, declared),
+        onCheckChange: (declared, { alongside }) => changeChecks.checkForCrew(id, declared, alongside),
       }),
     };
   };

@@ -59,8 +59,16 @@ export class ChangePresentations implements Stories {
     return storyRevision(ledger, ledger?.completion?.revision) ?? newest;
   }
 
-  /** Saves a staged story as the newest revision of the change on the branch that the working copy is on. */
-  prepare(taskId: string, staged: StagedStory, forge: Forge | undefined): Promise<number> {
+  /**
+   * Saves a staged story as the newest revision of the change on the branch that the working copy is on; `alongside` gets its
+   * number within the write.
+   */
+  prepare(
+    taskId: string,
+    staged: StagedStory,
+    forge: Forge | undefined,
+    alongside: (revision: number) => void = () => {},
+  ): Promise<number> {
     return this.#inTurn(taskId, async () => {
       const { changes, mediaDir } = this.#host;
       try {
@@ -71,7 +79,12 @@ export class ChangePresentations implements Stories {
         }
         const destination = await forge?.storyDestination();
         const ledger = await this.#ledgerHere(taskId);
-        return ledger.append({ ...staged, ...(destination && { destination: { ...destination } }) });
+        return this.#host.tasks.atomic(() => {
+          const story = { ...staged, ...(destination && { destination: { ...destination } }) };
+          const revision = ledger.append(story);
+          alongside(revision);
+          return revision;
+        });
       } catch (error) {
         await discardStaged(staged, mediaDir(taskId));
         throw error;

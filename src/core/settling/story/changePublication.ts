@@ -57,27 +57,39 @@ export class ChangePublication implements Publishing {
     this.#probe = probe;
   }
 
-  async open(taskId: string, change: Readonly<Record<string, unknown>>): Promise<string> {
+  async open(
+    taskId: string,
+    change: Readonly<Record<string, unknown>>,
+    alongside: (answer: string) => void = () => {},
+  ): Promise<string> {
     const located = this.#host.changes.locate(taskId);
     const ask = openingSchema.parse(change);
     if (typeof located === 'string') return `${located}${this.#bodyLeftOut(taskId, ask)}`;
     try {
       if (located.delivery === 'queue-pr') return await this.#confirm(located, ask);
-      return await this.#open(located, ask);
+      return await this.#open(located, ask, alongside);
     } catch (error) {
       return this.#refusalWords(located, error);
     }
   }
 
-  async preparePresentation(taskId: string, story: Readonly<Record<string, unknown>>): Promise<string> {
+  async preparePresentation(
+    taskId: string,
+    story: Readonly<Record<string, unknown>>,
+    alongside: (answer: string) => void = () => {},
+  ): Promise<string> {
     const located = this.#host.changes.locate(taskId);
-    try {
-      const revision = await this.#prepare(taskId, located, story);
+    const savedWords = (revision: number) => {
       const next =
         typeof located === 'string'
           ? 'Its merge card shows it.'
           : `Push your branch, then publish it with open_change, presentation ${revision}.`;
       return `Saved the story as revision ${revision}, at the committed version. ${next}`;
+    };
+    try {
+      return savedWords(
+        await this.#prepare(taskId, located, story, (revision) => alongside(savedWords(revision))),
+      );
     } catch (error) {
       return this.#refusalWords(located, error);
     }
@@ -142,7 +154,7 @@ export class ChangePublication implements Publishing {
     return BATCH_OPEN_WORDS.confirmed(branch);
   }
 
-  async #open(here: LocatedChange, ask: Opening): Promise<string> {
+  async #open(here: LocatedChange, ask: Opening, alongside: (answer: string) => void): Promise<string> {
     const { namingRule, tasks } = this.#host;
     const { forge, task } = here;
     requireNamed(ask.title, 'title', namingRule());
@@ -158,7 +170,7 @@ export class ChangePublication implements Publishing {
       if (ask.around === undefined) return `${told} Read its checks with check_change.`;
       return `${told} ${await changeAround(forge, published, this.#stories.idOf(task.id, located.branch), ask.around)}`;
     }
-    if (change === null) return this.#openPlain(located, ask);
+    if (change === null) return this.#openPlain(located, ask, alongside);
     this.#recordOpened(located, change);
     const opened = `${named(forge, change)} is open already.`;
     if (ask.around) {
@@ -175,15 +187,23 @@ export class ChangePublication implements Publishing {
   }
 
   /** Opens a pull request without a saved story. Until its answer came, nobody opens another unasked. */
-  async #openPlain(located: LocatedChange, { title, body = '', branch: base, retryOpening }: Opening) {
+  async #openPlain(
+    located: LocatedChange,
+    { title, body = '', branch: base, retryOpening }: Opening,
+    alongside: (answer: string) => void,
+  ) {
     const { forge, task, branch } = located;
     const ledger = new StoryLedger(this.#host.tasks, task.id, branch);
     if (ledger.isOpeningUnknown && !retryOpening) return unknownOpening(forge, branch);
     ledger.openingPlain(true);
     try {
       const change = await forge.openChange({ branch, title, body, ...(base && { base }) });
-      this.#recordOpened(located, change);
-      return `Opened ${named(forge, change)}. Read its checks with check_change.`;
+      const opened = `Opened ${named(forge, change)}. Read its checks with check_change.`;
+      this.#host.tasks.atomic(() => {
+        this.#recordOpened(located, change);
+        alongside(opened);
+      });
+      return opened;
     } catch (error) {
       if (certainlyFailed(error)) ledger.openingPlain(false);
       throw error;
@@ -201,6 +221,7 @@ export class ChangePublication implements Publishing {
     taskId: string,
     located: LocatedChange | string,
     story: Readonly<Record<string, unknown>>,
+    alongside?: (revision: number) => void,
   ): Promise<number> {
     const { changes, mediaDir, namingRule, taskCopies, tasks } = this.#host;
     const [head, branch] = [await changes.committedHead(taskId), await this.#branchOf(taskId)];
@@ -220,7 +241,8 @@ export class ChangePublication implements Publishing {
       await discardStaged(staged, mediaDir(taskId));
       throw error;
     }
-    return this.#stories.prepare(taskId, staged, typeof located === 'string' ? undefined : located.forge);
+    const forge = typeof located === 'string' ? undefined : located.forge;
+    return this.#stories.prepare(taskId, staged, forge, alongside);
   }
 
   /** A pull request that was there before the app kept stories gets none, and with it no merge that waits for one. */

@@ -15,10 +15,13 @@ export function storyTools(
     const { id } = task;
     const repo = repoOf(task);
     return {
-      ...(repo && forgeOf(repo) && { onOpenChange: (change) => publishing.open(id, { ...change }) }),
+      ...(repo &&
+        forgeOf(repo) && {
+          onOpenChange: (change, { alongside }) => publishing.open(id, { ...change }, alongside),
+        }),
       ...(isHandedIn(task) && {
-        onPrepareChange: (story) => publishing.preparePresentation(id, story),
-        onShowMergeCard: (card) => walks.show(id, card),
+        onPrepareChange: (story, { alongside }) => publishing.preparePresentation(id, story, alongside),
+        onShowMergeCard: (card, { alongside }) => walks.show(id, card, alongside),
       }),
     };
   };
