@@ -40,6 +40,8 @@ import { createOutside } from './outside/createOutside.ts';
 import { startOutside } from './outside/startOutside.ts';
 import { createPersonal } from './personal/createPersonal.ts';
 import { startPersonal } from './personal/startPersonal.ts';
+import { createPlaced } from './placed/createPlaced.ts';
+import { startPlaced } from './placed/startPlaced.ts';
 import { createPlugins } from './plugins/createPlugins.ts';
 import { startPlugins } from './plugins/startPlugins.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
@@ -115,6 +117,7 @@ export function createServices(ground: CoreGround) {
     .with(createComputers, startComputers)
     .with(createDevices)
     .with(createProjects, startProjects)
+    .with(createPlaced, startPlaced)
     .with(createKnowledge)
     .with(createPersonal, startPersonal)
     .with(createPlugins, startPlugins)

@@ -106,7 +106,6 @@ export const CORE_PUSH_CHANNELS = PUSH_CHANNELS.filter(
 export const VIEW_INVOKE_CHANNELS = CORE_INVOKE_CHANNELS.filter(
   (channel) => declarationOf(channel).reach === 'views',
 );
-export const WORK_INVOKE_CHANNELS = CORE_INVOKE_CHANNELS.filter(isWorkInvokeChannel);
 
 /** What a home lists as its capabilities in its healthcheck. */
 export const HOME_CAPABILITIES = ['connection'] as const;

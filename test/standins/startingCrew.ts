@@ -14,6 +14,7 @@ import { workspaceService } from '../../src/core/workspace/workspaceService.ts';
 import type { RepoView } from '../../src/shared/records/repo.ts';
 import type { WorkShape } from '../../src/shared/records/workShape.ts';
 import { repository } from './gitRepos.ts';
+import { ONLY_HERE } from './onlyHere.ts';
 import { TestTasks } from './testTasks.ts';
 
 const SERVED: RouteResult = {
@@ -110,6 +111,7 @@ export class StartingCrew {
           list: () => [...tasks.repos.keys()].flatMap((id) => this.#repo(id) ?? []),
         },
         taskCopies: tasks.copies,
+        workPlaces: ONLY_HERE,
         cardStore: this.cards,
         cardFiles: new KeptCardFiles(appPathsFor(this.#folder)),
         workspace: {

@@ -118,7 +118,6 @@ export function crewmateHandoverDir(paths: AppPaths, taskId: string): string {
 }
 
 /** What is kept of a task's work on another computer. */
-// Waits for crewmates on other computers.
 export function crewmatePlacedDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'placed');
 }

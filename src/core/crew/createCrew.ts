@@ -25,6 +25,10 @@ import { defaultBranchOf } from '../git/defaultBranch.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { KnowledgeService } from '../knowledge/knowledgeService.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
+import type { HomeCommits } from '../placed/homeCommits.ts';
+import type { PlacedSessions } from '../placed/placedSessions.ts';
+import type { PlacedJobExit } from '../placed/workAnswers.ts';
+import type { WorkPlaces } from '../placed/workPlaces.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
@@ -49,6 +53,9 @@ import { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { CrewTranscripts } from '../tasks/transcript/crewTranscripts.ts';
 import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
 import { isInPlace } from '../tasks/workInPlace.ts';
+import { bindTools } from '../tools/crewmateTool.ts';
+import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
+import { jobExitWake, jobLostWake } from '../wakes/jobs.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
@@ -79,9 +86,10 @@ import { CrewReportIntake } from './reports/reports.ts';
 import { reviewsOf } from './reports/review.ts';
 import { type BrowsersOfCrew, browserTools } from './spec/browserTools.ts';
 import { CrewCardReaders } from './spec/cardReaders.ts';
-import { crewmateSessionSpec } from './spec/crewmateSpec.ts';
+import { crewmateSessionSpec, saidToCrewmate } from './spec/crewmateSpec.ts';
 import { recordServedWakes } from './spec/guidance.ts';
 import { knowledgeTools, restOnDirections } from './spec/knowledge.ts';
+import { placedSpecOf, withoutHomeTools } from './spec/placedSpec.ts';
 import { buildCrewmateSystemPrompt } from './spec/prompt.ts';
 import { crewmateCallbacksFor, crewmateToolsFor } from './spec/toolHooks.ts';
 import { IdleLadder } from './standing/ladder.ts';
@@ -156,6 +164,9 @@ export interface CrewGround extends StartsGround {
   readonly speedChoice: CrewStandsOptions['speed'];
   readonly routeOrder: QueueOfOne;
   readonly broadcastEvent: (event: ZwEvent) => void;
+  readonly workPlaces: StartsGround['workPlaces'] & Pick<WorkPlaces, 'isOutOfReach'>;
+  readonly placedSessions: Pick<PlacedSessions, 'attach' | 'open'>;
+  readonly homeCommits: Pick<HomeCommits, 'send'>;
 }
 
 /** What the crew needs of those who are built over it. */
@@ -201,6 +212,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       unreadProof: (task: TaskRecord) => unreadProof(tasks, task),
       onItsWayIn: (task: TaskRecord) => settling().onItsWayIn(task),
       reviewsOf: (task: TaskRecord) => reviewsOf(tasks, task, now()),
+      isOutOfReach: (task: TaskRecord) => ground.workPlaces.isOutOfReach(task),
     },
   };
   const postures = new WorkPostures({ ...witnessed, inbox, accounts });
@@ -279,6 +291,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
 
   const stands: CrewStands = new CrewStands({
     bind: (accountId, providerId) => sessionBinding(ground, accountId, providerId),
+    backendOf: (providerId) =>
+      accounts.list(providerId).some(({ id }) => accounts.binding(id)?.via === 'default-login')
+        ? 'claude'
+        : 'pi',
     router: ground.taskRouter,
     accounts: ground.taskAccounts,
     reasoning: ground.reasoningChoice,
@@ -335,7 +351,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         ...{ commands: jobs, shellParts },
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (of, tools) =>
-          buildCrewmateSystemPrompt(stand.binding.backend, tools, of, {
+          buildCrewmateSystemPrompt(stand.backend, tools, of, {
             secrets: ground.taskCommands.reach(of.id, 'secrets'),
             load: ground.taskCommands.reach(of.id, 'load'),
           }),
@@ -343,6 +359,24 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       });
       if (spec.shell) crewShells.set(task.id, spec.shell);
       return spec;
+    },
+    elsewhere: {
+      attach: (task) => ground.placedSessions.attach(task),
+      open: async (task, stand, isAnew) => {
+        recordServedWakes(task, { tasks, runbooks: ground.runbooks });
+        const served = withoutHomeTools(crewmateCallbacksFor(task, toolParts));
+        const said = saidToCrewmate(task, stand, bindTools(CREWMATE_TOOLS, served), {
+          ...{ paths, settings, tasks, runbooks: ground.runbooks },
+          instructionsFor: (of, tools) => buildCrewmateSystemPrompt(stand.backend, tools, of),
+        });
+        const head = task.sessionFile === null ? await startHead(task) : undefined;
+        const base =
+          head === undefined || task.deviceId === null
+            ? undefined
+            : await ground.homeCommits.send(task.deviceId, task.id, task.repoDir, head);
+        const spec = placedSpecOf(task, said, served, { repos: ground.repos, base, isAnew });
+        return ground.placedSessions.open(task, spec);
+      },
     },
     started: ({ taskId, label }) => {
       const title = tasks.get(taskId)?.title ?? '';
@@ -385,6 +419,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     ends,
     broadcast,
     now,
+    reaches: (task) => ground.workPlaces.reaches(task),
+    gathered: (taskId, since) => reports.gathered(taskId, since),
     restoreCopy: async (task) => {
       if (task.repoId !== null && copyPlaceOf(task).at === 'copy' && !existsSync(task.repoDir)) {
         throw new Error(await inPlaceWork.folderMissing(task.repoId, 'start', task));
@@ -399,7 +435,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     picturesOf: (rows) => picturesOf(rows, ground.attachments),
     recordUsage: ({ taskId, accountId, session }, used) => {
       const model = session.modelRef();
-      usage.record({ taskId, accountId, at: now(), usage: used, ...(model && { model }) });
+      const placedEvent = session.elsewhere?.heard().event;
+      usage.record({ taskId, accountId, at: now(), usage: used, placedEvent, ...(model && { model }) });
       holds.recorded(taskId);
     },
     modelMoved: ({ taskId }, { model, fallback }) => {
@@ -441,7 +478,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     serveability: facts.serveability,
     isServedElsewhere,
   });
-  const { starts, intake, inPlaceWork, starting } = createStarts(ground, {
+  const { starts, intake, inPlaceWork, starting, startHead } = createStarts(ground, {
     briefParts: [(taskId) => later().runNotes.section(taskId)],
     conversations: sessions,
     tellSteerwright: notify,
@@ -519,8 +556,26 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     crewTurnEnds,
     /** Gives the shells of crewmates something more, from their next conversation on. */
     crewShells: (part: CrewShellPart): void => void shellParts.push(part),
-    /** What the app answers a task's crewmate, for whoever holds its conversation elsewhere. */
+    /** What the app answers a task's crewmate, wherever its conversation is held. */
     crewCallbacks: (task: TaskRecord) => crewmateCallbacksFor(task, toolParts),
+    /** What other computers that hold crewmates' conversations reach of the crew. */
+    crewForPlaced: {
+      callbacks: (task: TaskRecord) => withoutHomeTools(crewmateCallbacksFor(task, toolParts)),
+      takeUp: (taskId: string) => turns.takeUp(taskId),
+      reached: () => {
+        starting.sweepGates(now());
+        void watch.sweepInbox();
+      },
+      jobEnded: (taskId: string, exit: PlacedJobExit) => {
+        const { jobId: id, command, exitCode, interrupted } = exit;
+        const lost = { id, ownerId: taskId, command, stoppedByQuit: interrupted === 'quit' };
+        const ended =
+          exitCode === null || interrupted
+            ? jobLostWake(lost, 'crewmate')
+            : jobExitWake({ ...exit, ownerId: taskId, exitCode }, 'crewmate');
+        watch.deliverJobResult(taskId, ended);
+      },
+    },
     crewEnding: ending,
     panelWork,
     leftRunning,

@@ -1,7 +1,7 @@
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { PendingSettle, TaskActor, TaskRecord } from '../../shared/records/task.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
-import type { CrewmateSpec, ModelSession, SessionEvent } from '../session/contract.ts';
+import type { ModelSession, SessionEvent } from '../session/contract.ts';
 import type { TaskClose } from '../tasks/closes.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
 import type { WakeBody } from '../wakes/wake.ts';
@@ -75,6 +75,8 @@ export interface CrewTurn {
   unread?: readonly number[];
   /** What its end means is on the record. */
   kept?: true;
+  /** The last event of it that another computer told. */
+  heardTo?: number;
   /** The event after which the steerwright heard that the turn is quiet. */
   quietTold?: number;
   /** The steerwright heard how long it goes on. */
@@ -87,7 +89,6 @@ export interface TaskRuntime {
   /** As the steerwright knows the crewmate: "crewmate 1". */
   readonly label: string;
   readonly session: ModelSession;
-  readonly spec: CrewmateSpec;
   readonly accountId: string | undefined;
   readonly unread: UnreadSteer[];
   turn?: CrewTurn;

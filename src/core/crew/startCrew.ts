@@ -60,10 +60,14 @@ export function startCrew(services: StartedCrew): void {
   const { costLimits, inPlaceWork } = supervisor.members;
   services.cardActions.serves(COST_CARD, ({ id }) => costLimits.cardOf(id.slice(COST_CARD.length)));
   // What the last run's turns held is due again before anybody looks at a lane.
-  inbox.resetInFlight();
+  // Turns on other computers go on, and their rows with them.
+  const elsewhere = tasks.listActive().filter(({ deviceId }) => deviceId !== null);
+  inbox.resetInFlight(elsewhere.map(({ id }) => id));
   heldStarts.resume();
   // What crewmates showed in turns that the last run cut would stay hidden.
-  for (const { id: taskId } of tasks.listActive()) cards.closeOut({ actor: 'crewmate', taskId });
+  for (const { id: taskId, deviceId } of tasks.listActive()) {
+    if (deviceId === null) cards.closeOut({ actor: 'crewmate', taskId });
+  }
   // What the last run left starting went back to the queue before anybody had read the cards.
   for (const { taskId } of cards.snapshot()) if (taskId !== undefined) tasks.placement.settleGate(taskId);
   closing.defer(services.secretNews.subscribe((taskId) => void turns.serveLane(taskId)));

@@ -31,6 +31,7 @@ const pairedSchema = z.object({
   user: z.string().optional(),
   onThisMac: z.boolean().optional(),
   remoteLogin: z.string().optional(),
+  runsWork: z.boolean().optional(),
 });
 type PairedDevice = z.infer<typeof pairedSchema>;
 const listSchema = z.object({ version: z.literal(1), devices: z.array(pairedSchema) });
@@ -347,6 +348,12 @@ export class DevicePairing {
     const left = Object.entries(this.#systems).filter(([device]) => this.holds(device));
     this.#systems = { ...Object.fromEntries(left), [id]: { system, ...(chip !== undefined && { chip }) } };
     writeOwnerOnlyFile(this.#systemsPath, `${JSON.stringify(this.#systems, null, 2)}\n`);
+  }
+
+  /** The device has come to run work. */
+  noteWork(id: string): void {
+    if (!this.#devices.some((device) => device.id === id && !device.runsWork)) return;
+    this.#save(this.#devices.map((device) => (device.id === id ? { ...device, runsWork: true } : device)));
   }
 
   // Waits for computers that find each other in a network.

@@ -46,6 +46,7 @@ export class HomeDevices {
     this.#seenAt = new Map(Object.entries(seen.read()));
     this.#told = JSON.stringify(this.list());
     pairing.subscribe(() => this.#tell());
+    link.onWorkDevice(({ deviceId }) => pairing.noteWork(deviceId));
     for (const follow of [link.onViewDevice, link.onWorkDevice]) {
       follow(({ deviceId }) => {
         this.#seenAt.set(deviceId, now());

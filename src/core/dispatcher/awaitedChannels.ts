@@ -1,4 +1,4 @@
-import { type CoreInvokeChannel, WORK_INVOKE_CHANNELS } from '../../shared/ipc.ts';
+import type { CoreInvokeChannel } from '../../shared/ipc.ts';
 
 /**
  * The channels that the contract declares and no area answers yet. Asking one is refused in plain words; it leaves
@@ -8,5 +8,4 @@ export const AWAITED_CHANNELS = [
   'amx:cards:typeface',
   'amx:cards:log',
   'amx:cards:file',
-  ...WORK_INVOKE_CHANNELS,
 ] as const satisfies readonly CoreInvokeChannel[];

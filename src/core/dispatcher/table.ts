@@ -22,6 +22,7 @@ import { priceSteps } from '../models/priceSteps.ts';
 import { observeHandlers } from '../observe/handlers.ts';
 import { panelHandlers } from '../panels/handlers.ts';
 import { personalHandlers } from '../personal/handlers.ts';
+import { placedHandlers } from '../placed/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
 import { projectHandlers } from '../projects/handlers.ts';
 import { quotaHandlers } from '../quota/handlers.ts';
@@ -96,6 +97,7 @@ export function coreHandlers(
       observeHandlers(services),
       sharingHandlers(services.sharing),
       usageConnectionHandlers(services.usageConnection),
+      placedHandlers(services),
     ],
     AWAITED_CHANNELS,
   );

@@ -231,7 +231,6 @@ export class RepoRegistry {
   }
 
   /** Chooses the computer that a project's tasks run on; null is this one. */
-  // Waits for crewmates on other computers.
   setRunsOn(id: string, computerId: string | null): RepoView {
     const { repos, emit } = this.#options;
     const { name, origin } = this.changeable(id);

@@ -223,6 +223,41 @@ export class StoppedBeforeStartError extends Error {
   }
 }
 
+/** The turn was cut by a restart of the computer that ran it: nobody knows what its model still did. */
+export class TurnCutError extends Error {
+  override readonly name = 'TurnCutError';
+  constructor() {
+    super('The computer that ran the turn ended in the middle of it.');
+  }
+}
+
+/** Words of a task's lane on their way to another computer, by an id that stays the same however often they are sent. */
+export interface HandedOrder {
+  readonly id: string;
+  readonly kind: 'prompt' | 'steer';
+  /** The rows of the lane. */
+  readonly rows: readonly number[];
+}
+
+/**
+ * What the owner of a conversation on another computer has to see to. What it hands over can arrive without an answer, and that
+ * computer tells everything again that isn't on the record here.
+ */
+export interface HeldElsewhere {
+  /** Names what is handed over next, within the write that takes its rows off the lane. */
+  order(kind: HandedOrder['kind'], rows: readonly number[]): string;
+  /** What an earlier run of this home handed over, the oldest first. */
+  orders(): readonly HandedOrder[];
+  /** The number of the last event that was told, and its name among all events of all computers. */
+  heard(): { readonly through: number; readonly event: string };
+  /** Called within the write that ends a turn: it need not be told again. */
+  keep(through: number): void;
+  /** No conversation is held there any more, and the next one is opened anew. */
+  isLost(): boolean;
+  /** Stops listening, and leaves it to go on there. */
+  leave(): void;
+}
+
 /** One agent conversation, whichever runtime serves it. */
 export interface ModelSession {
   readonly sessionId: string;
@@ -231,11 +266,11 @@ export interface ModelSession {
    * Starts a turn and settles when its last turn has closed and the backend is idle. A failure that the
    * provider reports is an event; only a failure of the transport rejects. A prompt that failed before any answer leaves
    * the conversation, and its owner sends it whole again. Where it was the first, the conversation can begin again under
-   * another id, to which the old one leads as well.
+   * another id, to which the old one leads as well. The order's id counts where the conversation is held elsewhere.
    */
-  prompt(text: string, pictures?: readonly PromptPicture[]): Promise<void>;
+  prompt(text: string, pictures?: readonly PromptPicture[], orderId?: string): Promise<void>;
   /** Hands words to the running turn; what no turn takes in waits for `takeUndeliveredSteers`. */
-  steer(text: string, pictures?: readonly PromptPicture[]): Promise<void>;
+  steer(text: string, pictures?: readonly PromptPicture[], orderId?: string): Promise<void>;
   /** The steers no turn took in, in order, each given back once. */
   takeUndeliveredSteers(): readonly string[];
   /** Interrupts the running turn; with a reason the turn fails with exactly that sentence. */
@@ -250,6 +285,8 @@ export interface ModelSession {
   modelRef(): ModelRef | undefined;
   modelLabel(): string | undefined;
   reasoning?(): { readonly level: ThinkingLevel } | undefined;
+  /** Only of a conversation on another computer. */
+  readonly elsewhere?: HeldElsewhere;
   /** At the next idle boundary lets go of everything held; the next prompt reattaches to the same record. */
   detach?(): Promise<void>;
   setThinkingLevel?(level: ThinkingLevel): void;

@@ -1,5 +1,3 @@
-// Waits for crewmates on other computers.
-
 type WorkChannel = `amx:work:${string}`;
 
 /** A change that a crewmate on a work computer asks its home for. */

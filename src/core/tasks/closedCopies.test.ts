@@ -8,6 +8,7 @@ import { TestTasks } from '../../../test/standins/testTasks.ts';
 import { appPathsFor } from '../common/paths.ts';
 import { workspaceService } from '../workspace/workspaceService.ts';
 import { ClosedCopies } from './closedCopies.ts';
+import { TaskCopies } from './taskCopies.ts';
 
 const projects = repositoriesFolder();
 
@@ -28,6 +29,7 @@ test('a copy that no task owns is saved and goes, and that of a live task stays'
     tasks: tasks.service,
     workspace,
     repos: { get: () => undefined },
+    taskCopies: new TaskCopies(workspace),
     worktreesDir,
   });
   await copies.removeLeftBehind();

@@ -4,12 +4,13 @@ import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { type TaskCopy, UnsavedCopyError, type WorkspaceService } from '../workspace/workspace.ts';
-import { copyPlaceOf } from './taskCopies.ts';
+import { copyPlaceOf, type TaskCopies } from './taskCopies.ts';
 import type { TaskService } from './taskService.ts';
 
 export interface ClosedCopiesOptions {
   readonly tasks: Pick<TaskService, 'get' | 'note' | 'onChange' | 'placement'>;
   readonly workspace: Pick<WorkspaceService, 'findTaskWorktree' | 'removeTaskWorktree'>;
+  readonly taskCopies: Pick<TaskCopies, 'endElsewhere'>;
   /** The captain's projects. */
   readonly repos: { get(repoId: string): { readonly path: string } | undefined };
   /** One folder for each task that has a copy, named by the task's id. */
@@ -77,7 +78,7 @@ export class ClosedCopies {
   }
 
   async #remove(taskId: string): Promise<boolean> {
-    const { tasks, workspace } = this.#options;
+    const { tasks, workspace, taskCopies } = this.#options;
     const keepBranch = this.#due.get(taskId) ?? false;
     try {
       const found = await workspace.findTaskWorktree(taskId);
@@ -85,14 +86,13 @@ export class ClosedCopies {
       const task = tasks.get(taskId);
       // What the record knows lets another run finish a removal whose folder has gone already.
       if (found && task && task.workspaceState !== 'present') tasks.placement.setWorkspace(taskId, found);
-      if (!found && task && copyPlaceOf(task).at === 'elsewhere') {
-        throw new UnsavedCopyError(taskId, 'it lies on another computer');
-      }
+      const isElsewhere = !found && task !== undefined && copyPlaceOf(task).at === 'elsewhere';
+      if (isElsewhere) await taskCopies.endElsewhere(task, { keepBranch });
       const copy = found ?? recorded(task);
       if (copy && task) this.#refuseMissingProject(task);
       if (copy) await workspace.removeTaskWorktree(copy, { keepBranch });
       if (this.#stopped) return false;
-      if (copy && task) tasks.placement.markWorkspaceRemoved(taskId);
+      if ((copy || isElsewhere) && task) tasks.placement.markWorkspaceRemoved(taskId);
       this.#due.delete(taskId);
       return true;
     } catch (error) {

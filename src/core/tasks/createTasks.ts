@@ -46,8 +46,9 @@ export function createTasks(ground: TasksGround) {
     keepWhole,
     closed: (taskId) => inbox.purgeTask(taskId),
   });
-  const closedCopies = new ClosedCopies({ tasks, workspace, repos, worktreesDir: paths.worktreesDir });
   const taskCopies = new TaskCopies(workspace);
+  const { worktreesDir } = paths;
+  const closedCopies = new ClosedCopies({ tasks, workspace, repos, taskCopies, worktreesDir });
   const closedTaskFiles = new ClosedTaskFiles({
     tasks,
     crewmatesDir: paths.crewmatesDir,

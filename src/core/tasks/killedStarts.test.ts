@@ -10,6 +10,7 @@ import { keptRefFor } from '../workspace/workspace.ts';
 import { workspaceService } from '../workspace/workspaceService.ts';
 import { ClosedCopies } from './closedCopies.ts';
 import { signInGate } from './signInGate.ts';
+import { TaskCopies } from './taskCopies.ts';
 import { TaskService } from './taskService.ts';
 
 const folder = repositoriesFolder();
@@ -38,7 +39,8 @@ function runOf(dataDir: string) {
   const tasks = new TaskService({ db: openDatabase(dataDir) });
   const workspace = workspaceService(paths, { pool: false });
   const repos = new Map<string, { readonly path: string }>();
-  const copies = new ClosedCopies({ tasks, workspace, repos, worktreesDir: paths.worktreesDir });
+  const taskCopies = new TaskCopies(workspace);
+  const copies = new ClosedCopies({ tasks, workspace, repos, taskCopies, worktreesDir: paths.worktreesDir });
   return { repos, paths, tasks, workspace, copies };
 }
 
@@ -55,7 +57,8 @@ async function cutShort(dataDir: string, repoDir: string, work: string, moment: 
     const tasks = new TaskService({ db: openDatabase(dataDir) });
     const workspace = workspaceService(paths, { pool: false });
     const repos = new Map();
-    const copies = new ClosedCopies({ tasks, workspace, repos, worktreesDir: paths.worktreesDir });
+    const taskCopies = undefined;
+    const copies = new ClosedCopies({ tasks, workspace, repos, taskCopies, worktreesDir: paths.worktreesDir });
     ${work}`;
   await runUntil(source, moment);
 }

@@ -29,7 +29,6 @@ export class TaskPlacements {
   }
 
   /** Names the computer that holds the task's work; null for this one. */
-  // Waits for crewmates on other computers.
   setDevice(taskId: string, deviceId: string | null): boolean {
     return this.#writer.write(() => {
       if (this.#writer.mustGet(taskId).deviceId === deviceId) return false;
@@ -60,6 +59,11 @@ export class TaskPlacements {
       const task = writer.tasks.byKey(base.key);
       writer.patch(taskId, { builtOn: { ...base, ...(task && { taskId: task.id }) } });
     });
+  }
+
+  /** Records the newest commit of the task that was brought home from its computer. */
+  setHomeCopy(taskId: string, sha: string): boolean {
+    return this.#changeShape(taskId, { home_copy: { sha, at: this.#writer.now } });
   }
 
   /** Keeps a planned move of the work between computers; it counts for nothing before the move is made. */

@@ -17,7 +17,7 @@ export function returnToQueue(
   why: string,
   { feed = false, hold = null, ...patch }: ReturnedWith = {},
 ): TaskEvent {
-  const { id, sessionFile, startedAt } = task;
+  const { id, sessionFile, startedAt, deviceId } = task;
   endStartAttempt(writer, id);
   writer.patch(id, {
     status: 'open',
@@ -28,6 +28,8 @@ export function returnToQueue(
     accountId: null,
     // What began earlier has begun, also when it can't go on now.
     startedAt: sessionFile ? startedAt : null,
+    // The next start chooses its computer anew.
+    ...(deviceId !== null && !sessionFile && { deviceId: null, workspaceState: 'none' as const }),
     ...patch,
   });
   return writer.addEvent({

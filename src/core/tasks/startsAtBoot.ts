@@ -16,7 +16,10 @@ export function settleStartsAtBoot(writer: TaskWriter): readonly TaskEvent[] {
       // Its script has neither a copy nor a conversation, and goes on by itself.
       if (task.shape?.program) return [];
       if (beganNothing(task)) return returnToQueue(writer, task, 'the start did not finish', { feed: true });
-      if (task.activity === 'running') writer.patch(task.id, { activity: 'interrupted' });
+      // A turn on another computer may still run: that one tells what became of it.
+      if (task.activity === 'running' && task.deviceId === null) {
+        writer.patch(task.id, { activity: 'interrupted' });
+      }
       return [];
     });
   });

@@ -1,6 +1,13 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { z } from 'zod';
-import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
+import {
+  agentEffectSchema,
+  cardActionSchema,
+  mergeEffectOf,
+  settleEffectOf,
+} from '../../shared/cards/actions.ts';
+import { cardSchema, riskDeclarationSchema } from '../../shared/cards/card.ts';
+import { parseStableCardId } from '../../shared/cards/ids.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { RISK_DIMENSIONS, RISK_LEVELS, RISK_WHY_MAX } from '../../shared/words/risk.ts';
@@ -138,23 +145,15 @@ async function emit(given: GivenCard, delegate: Emitting, call: CrewCall): Promi
 async function readyCard(
   given: GivenCard,
   card: Omit<EmittedCardInput, 'body'>,
-  { taskId, workingCopy, picturesDir, cardBodiesDir, contributionNotes, mediaProbe: probe }: Emitting,
+  delegate: Emitting,
 ): Promise<EmittedCardInput> {
   const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering } = given;
   const { allows, validationDecision } = given;
   const bodies = [body, file, presentation].filter((each) => each !== undefined).length;
-  const isStory = presentation !== undefined;
-  const mayTellStory = card.actions.some(mergeEffectOf) || (contributionNotes && card.actions.length === 0);
-  if (bodies !== 1 || (isStory && !mayTellStory)) throw cardRefused(BODY_REFUSAL);
-  for (const [field, asks] of Object.entries({ allows, validationDecision })) {
-    if (!asks || card.actions.some((action) => action.id === asks.action && saysYes(action))) continue;
-    throw cardRefused(
-      `${field} names "${asks.action}", which must be the action of this card that says yes, without a merge.`,
-    );
-  }
+  if (bodies !== 1) throw cardRefused(BODY_REFUSAL);
   const written: EmittedCardInput = {
     ...card,
-    body: file === undefined ? (body ?? '') : await bodyIn(file, cardBodiesDir),
+    body: file === undefined ? (body ?? '') : await bodyIn(file, delegate.cardBodiesDir),
     ...givenFields({
       presentationRevision: presentation,
       sinceSeen,
@@ -164,6 +163,64 @@ async function readyCard(
     }),
     ...(answering && { answering: true }),
   };
+  return checkedCard(written, delegate);
+}
+
+/** What another computer may say of a crewmate's card: what the tool has there, and nothing that only the app's own cards do. */
+const sentCard = z.object({
+  title: required('title'),
+  body: z.string(),
+  actions: z.array(
+    cardActionSchema
+      .omit({ labelSaid: true, variant: true })
+      .extend({ effect: agentEffectSchema.optional() }),
+  ),
+  id: optionalText,
+  width: z.enum(['wide', 'full']).optional(),
+  holdsPlace: z.literal(true).optional(),
+  expectedRevision: z.string().optional(),
+  presentationRevision: z.int().optional(),
+  sinceSeen: z.string().optional(),
+  riskDeclaration: riskDeclarationSchema.optional(),
+  answering: z.literal(true).optional(),
+  allows: cardSchema.shape.allows,
+  validationDecision: cardSchema.shape.validationDecision,
+});
+
+/**
+ * A card that a crewmate's tool has built on another computer, through the same checks once more: what comes from there can say
+ * anything.
+ */
+export function cardFromElsewhere(
+  card: unknown,
+  delegate: Omit<CrewmateToolDelegate, 'onCard'>,
+): Promise<EmittedCardInput> {
+  const { id, ...sent } = sentCard.parse(card);
+  const stableId = parseStableCardId(id);
+  const given = givenFields({ ...sent, id: stableId }) as EmittedCardInput;
+  return checkedCard({ ...given, actions: sent.actions.map((action) => givenFields(action)) }, delegate);
+}
+
+async function checkedCard(
+  written: EmittedCardInput,
+  {
+    taskId,
+    workingCopy,
+    picturesDir,
+    contributionNotes,
+    mediaProbe: probe,
+  }: Omit<CrewmateToolDelegate, 'onCard'>,
+): Promise<EmittedCardInput> {
+  const { actions, allows, validationDecision } = written;
+  const isStory = written.presentationRevision !== undefined;
+  const mayTellStory = actions.some(mergeEffectOf) || (contributionNotes && actions.length === 0);
+  if (isStory && !(mayTellStory && written.body === '')) throw cardRefused(BODY_REFUSAL);
+  for (const [field, asks] of Object.entries({ allows, validationDecision })) {
+    if (!asks || actions.some((action) => action.id === asks.action && saysYes(action))) continue;
+    throw cardRefused(
+      `${field} names "${asks.action}", which must be the action of this card that says yes, without a merge.`,
+    );
+  }
   const problem = lintCrewmateCard(written);
   if (problem !== undefined) throw cardRefused(problem);
   if (isStory || taskId === undefined || workingCopy === undefined || picturesDir === undefined)

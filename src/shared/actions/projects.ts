@@ -59,6 +59,26 @@ export const projectActions = {
     done: ({ name, words }) => `${name}: ${words.join(', ')}`,
   }),
 
+  'project-runs-on': actionLine({
+    ...repos,
+    tier: 'asked',
+    line: "Chooses the computer that a repository's new tasks run on: one that runs work, or the home.",
+    change: 'amx:devices:runs-on',
+    value: z.strictObject({
+      repo,
+      computer: z.string().min(1).describe('Its id or name, or "this-mac" for the home.'),
+    }),
+    toRequest: ({ repo: named, computer }, current) => [registered(named, current).id, computer],
+    readValue: (current) => current.map(({ id, name, runsOn }) => ({ repo_id: id, name, runsOn })),
+    trailOf: ([id, computer], { name, runsOn }) => ({
+      id,
+      name,
+      computer: runsOn === null ? null : computer,
+    }),
+    targetOf: ({ id }) => id,
+    done: ({ name, computer }) => `${name}: runs on ${computer ?? 'the home'}`,
+  }),
+
   'project-move': actionLine({
     ...repos,
     tier: 'asked',

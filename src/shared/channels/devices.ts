@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { deviceKindSchema, deviceViewSchema, nearbyMacsSchema } from '../records/device.ts';
+import { repoViewSchema } from '../records/repo.ts';
 import { joinResultSchema, thisMacSchema } from '../records/thisMac.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import {
@@ -33,6 +34,12 @@ export const deviceRequests = {
   'amx:devices:remove': { request: z.tuple([idSchema]), response: deviceViewSchema, ...viewsChange },
   /** Looks around for a minute more, or stops. */
   'amx:devices:nearby': { request: z.tuple([z.boolean()]), response: nearbyMacsSchema, ...viewsRead },
+  /** Chooses the computer that a repository's tasks run on, by its id or name; null is the home. */
+  'amx:devices:runs-on': {
+    request: z.tuple([idSchema, z.string().min(1).max(300).nullable()]),
+    response: repoViewSchema,
+    ...viewsChange,
+  },
   'amx:devices:this-mac': { request: noArguments, response: thisMacSchema, ...hostRead },
   /** Shows another computer's steerwright in this window, by the link it printed. */
   'amx:devices:join': {

@@ -7,6 +7,7 @@ export const devices = {
   list: 'amx:devices:list',
   nearby: 'amx:devices:nearby',
   remove: 'amx:devices:remove',
+  runsOn: 'amx:devices:runs-on',
   stopInvite: 'amx:devices:stop-invite',
   thisMac: 'amx:devices:this-mac',
   onList: 'amx:devices:list',

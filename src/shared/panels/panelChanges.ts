@@ -100,6 +100,7 @@ export const PANEL_CHANGES = {
   'project-move': panelChangeProjectMove,
   'project-name': panelChangeProjectName,
   'project-remove': null,
+  'project-runs-on': null,
   'project-settings': panelChangeProjectSettings,
   'project-setup': null,
   'project-tags': null,

@@ -29,6 +29,8 @@ export const deviceViewSchema = z.object({
   onThisMac: z.boolean().optional(),
   /** Where it can be reached by Remote Login. */
   remoteLogin: z.string().optional(),
+  /** It has come to run work, and not only to show the home. */
+  runsWork: z.boolean().optional(),
   system: z.string().optional(),
   chip: z.string().optional(),
   inReach: z.boolean().optional(),

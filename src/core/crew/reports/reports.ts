@@ -3,6 +3,7 @@ import { excerpt } from '../../../shared/common/cutText.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import type { TaskEvent } from '../../../shared/records/taskEvent.ts';
 import { reportFactsSchema } from '../../../shared/records/taskReport.ts';
 import { reportSummary } from '../../../shared/words/report.ts';
 import type { CardService } from '../../cards/cardService.ts';
@@ -210,6 +211,20 @@ export class CrewReportIntake implements CrewReports {
     throw new Error('Your task is closed, so nothing was recorded. End your turn.');
   }
 
+  /** What the record knows of a turn that began then, and that went on elsewhere while this home was restarted. */
+  gathered(taskId: string, since: number): Pick<CrewTurn, 'cards' | 'filed' | 'report'> {
+    const { tasks, cards, decisions } = this.#host;
+    const report = tasks.timeline(taskId).findLast(({ kind, at }) => kind === 'report' && at >= since);
+    const isHeard = report !== undefined && (decisions.lastSupervised(taskId) ?? 0) >= report.at;
+    const filed = tasks.graph.discoveredFrom(taskId).filter(({ createdAt }) => createdAt >= since);
+    const shown = cards.about(taskId).filter((card) => card.author === 'crewmate' && card.createdAt >= since);
+    return {
+      filed: new Set(filed.map(({ id }) => id)),
+      cards: new Set(shown.map(({ id }) => id)),
+      ...(report && !isHeard && { report: readReport(report) }),
+    };
+  }
+
   /**
    * What was reported in a turn that the app's end cut. Nobody has heard of it, and the turn that goes on from there may
    * have nothing to add.
@@ -225,8 +240,7 @@ export class CrewReportIntake implements CrewReports {
     if (!again.some(({ cuts, createdAt }) => (cuts > 0 ? createdAt <= report.at : isSorted)))
       return undefined;
     if ((decisions.lastSupervised(taskId) ?? 0) >= report.at) return undefined;
-    const { at, text, data } = report;
-    return { at, text, declared: givenFields(reportFactsSchema.safeParse(data).data ?? {}) };
+    return readReport(report);
   }
 
   /** What the last failed turn had reported, as long as no turn has come through since. */
@@ -354,6 +368,10 @@ export class CrewReportIntake implements CrewReports {
       },
     };
   }
+}
+
+function readReport({ at, text, data }: TaskEvent): TurnReport {
+  return { at, text, declared: givenFields(reportFactsSchema.safeParse(data).data ?? {}) };
 }
 
 /** A report that nobody has heard, with what its crewmate said since: often only that it has reported. */

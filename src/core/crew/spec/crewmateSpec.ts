@@ -42,7 +42,7 @@ export async function crewmateSessionSpec(
 /** What is said to a task's crewmate, on whatever computer it works. */
 export function saidToCrewmate(
   task: TaskRecord,
-  { binding: { backend }, model, thinking, speed }: CrewStand,
+  { backend, model, thinking, speed }: CrewStand,
   tools: readonly Pick<BoundTool, 'name'>[],
   sources: GuidanceSources & Pick<CrewmateSpecSources, 'settings' | 'instructionsFor'>,
 ): SaidCrewmate {
@@ -66,6 +66,7 @@ async function givenHere(
   sources: CrewmateSpecSources,
 ): Promise<CrewmateHere> {
   const { paths, settings, commands, shellParts } = sources;
+  if (binding === undefined) throw new Error('The conversation is held on another computer.');
   const cwd = await workFolder(task, sources);
   const personal = personalGiven(settings, binding.backend);
   const runbooks = runbookGuidance(task, binding.backend, sources);

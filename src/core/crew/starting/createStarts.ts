@@ -8,6 +8,7 @@ import type { Decisions } from '../../decisions/decision.ts';
 import type { ForgeSignIns } from '../../forge/signIns/forgeSignIns.ts';
 import type { KnowledgeService } from '../../knowledge/knowledgeService.ts';
 import { type KnownWork, knownFor } from '../../knowledge/knownFor.ts';
+import type { WorkPlaces } from '../../placed/workPlaces.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
 import type { TaskAccounts, TaskRouter } from '../../routing/routing.ts';
 import type { CardStore } from '../../storage/cards/cardStore.ts';
@@ -25,7 +26,7 @@ import { InPlaceWork } from './inPlace.ts';
 import { CrewIntake } from './intake.ts';
 import { DecisionKindClassifier } from './kindClassifier.ts';
 import type { PanelBuilding } from './panelWork.ts';
-import { copyForStart } from './startCopy.ts';
+import { branchForStart, copyForStart, type StartCopyHost, startHead } from './startCopy.ts';
 import { StartGates } from './startGates.ts';
 import { carriesPictures, findsModel, routeStart, waitsForLevel } from './startRoute.ts';
 import { CrewStarts } from './starts.ts';
@@ -46,6 +47,7 @@ export interface StartsGround {
   readonly decisionModels: Pick<Decisions, 'decide'>;
   readonly forgeSignIns: Pick<ForgeSignIns, 'knownHosts'>;
   readonly ticker: Pick<SessionClock, 'now'>;
+  readonly workPlaces: Pick<WorkPlaces, 'chosen' | 'computerOf' | 'reaches' | 'whyNot'>;
   /** Absent in a build that keeps no knowledge. */
   readonly knowledge?: KnowledgeService;
   /** Absent in a build that keeps no panels of the captain's own. */
@@ -94,16 +96,17 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
       assignReview({ taskCopies, workspace }, builder, assigned),
     tellSteerwright: host.tellSteerwright,
   };
+  const copies: StartCopyHost = {
+    ...{ tasks, repos, workspace, building },
+    knownHosts: () => forgeSignIns.knownHosts(),
+    folderMissing: (repoId, of) => inPlaceWork.folderMissing(repoId, 'start', of),
+  };
   const starts = new CrewStarts({
     ...shared,
     inbox,
+    places: ground.workPlaces,
     conversations: host.conversations,
-    copyFor: (task) =>
-      copyForStart(task, {
-        ...{ tasks, repos, workspace, building },
-        knownHosts: () => forgeSignIns.knownHosts(),
-        folderMissing: (repoId, of) => inPlaceWork.folderMissing(repoId, 'start', of),
-      }),
+    copyFor: (task) => (task.deviceId === null ? copyForStart(task, copies) : branchForStart(task, copies)),
     route: (current, ask) => routeStart(current, ask, { router, accounts, quotaGates, order }),
     classifier: new DecisionKindClassifier(ground.decisionModels),
     isPlaced: (level) => quotaGates.quotaGateRefValid(`bucket:${level}`),
@@ -121,7 +124,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
   const inPlaceWork = new InPlaceWork({ tasks, repos, workspace, plan: (work) => intake.plan(work) });
   const intake: CrewIntake = new CrewIntake({
     ...shared,
-    ...{ repos, building, quotaGates },
+    ...{ repos, building, quotaGates, workPlaces: ground.workPlaces },
     startFiled: (taskId) => starts.startFiled(taskId),
     tellCaptain: host.tellCaptain,
   });
@@ -135,7 +138,14 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     startQueuedNow: (reference) => starts.startQueuedNow(reference),
     startAgain: (taskId, actor) => starts.startAgain(taskId, actor),
   };
-  return { intake, inPlaceWork, starts, gates, starting };
+  return {
+    intake,
+    inPlaceWork,
+    starts,
+    gates,
+    starting,
+    startHead: (task: TaskRecord) => startHead(task, copies),
+  };
 }
 
 /** Where the texts lie that were pasted into a message. */

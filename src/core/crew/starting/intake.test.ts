@@ -37,7 +37,7 @@ test('a refused filing says why and leaves nothing behind', async () => {
     ],
     [shaped({ escalate_from: 'never-ran' }), /has never run/],
     [shaped({ program: { script: 'x' } }), /^Error: A program runs its parts in a project/],
-    [shaped({ runs_on_ask: 'mini-id' }), /only on this computer/],
+    [shaped({ runs_on_ask: 'mini-id' }), /No computer that runs work has that deviceId/],
     [shaped({ in_folder: true }), /name its repo_id/],
     [shaped({ unsafe_data_reader: true, deliverable: 'change' }), /has no files and no shell/],
     [shaped({ unsafe_data_reader: true, result_schema: { type: 'object' } }), /in words alone/],

@@ -10,6 +10,7 @@ import {
   type IntelligenceLevel,
   type WorkShape,
 } from '../../../shared/records/workShape.ts';
+import type { WorkPlaces } from '../../placed/workPlaces.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
 import { escalationFloor } from '../../routing/tierTable.ts';
 import type { NewTask } from '../../tasks/filing.ts';
@@ -41,6 +42,7 @@ export interface IntakeHost {
   >;
   readonly repos: { get(repoId: string): TaskRepo | undefined };
   readonly quotaGates: Pick<QuotaGates, 'quotaGateRefValid'>;
+  readonly workPlaces: Pick<WorkPlaces, 'chosen'>;
   readonly brief: (work: DescribedWork, review?: AssignedReview) => string;
   /** Reads the version of a task's work that a review of it gets. */
   readonly assignReview: (builder: TaskRecord) => Promise<AssignedReview>;
@@ -166,6 +168,7 @@ export class CrewIntake {
         // What a panel's crewmate leaves is in the workspace already, and nobody merges it.
         ...(isPanelWork(work) && { deliverable: 'operation' as const }),
         issue,
+        runs_on_ask: shape.runs_on_ask && this.#host.workPlaces.chosen(shape.runs_on_ask, repoId),
         branch_from: source ? taskHandle(source) : undefined,
         escalation: escalation ? escalation.step : undefined,
       }),
@@ -295,8 +298,9 @@ function refuseWhatCannotRun({ intent, repoId, shape = {} }: FiledWork): void {
   if (program && repoId === undefined) {
     throw new Error('A program runs its parts in a project: name its repo_id.');
   }
-  if (computer && computer !== RUNS_ON_THIS_MAC) {
-    throw new Error(`Work can run only on this computer so far, so nothing was filed for "${computer}".`);
+  const isElsewhere = computer && computer !== RUNS_ON_THIS_MAC;
+  if (isElsewhere && (program || in_folder || unsafe_data_reader || isPanelWork({ intent }))) {
+    throw new Error(`Such work runs only on the home, so nothing was filed for "${computer}".`);
   }
   if (in_folder && repoId === undefined) {
     throw new Error("Work in a project's own folder needs that project: name its repo_id.");

@@ -3,11 +3,14 @@ import { type Slot, slotSchema } from '../../../shared/records/modelSlotsView.ts
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../../routing/routing.ts';
-import type { CrewmateSpec, ModelRef, SessionBinding } from '../../session/contract.ts';
+import type { CrewmateSpec, ModelRef, SessionBackend, SessionBinding } from '../../session/contract.ts';
 import { NO_MODEL_NOW } from '../crewCore.ts';
 
 /** What a crewmate's conversation runs on. */
-export interface CrewStand extends Pick<CrewmateSpec, 'binding' | 'thinking' | 'speed'> {
+export interface CrewStand extends Pick<CrewmateSpec, 'thinking' | 'speed'> {
+  readonly backend: SessionBackend;
+  /** Absent where another computer serves it, which finds the account itself. */
+  readonly binding?: SessionBinding;
   readonly model: ModelRef;
   /** Writes down a choice that was made anew; runs once the conversation is open on it. */
   readonly opened: () => void;
@@ -16,6 +19,8 @@ export interface CrewStand extends Pick<CrewmateSpec, 'binding' | 'thinking' | '
 export interface CrewStandsOptions {
   /** The binding of an account, or without one that of a provider that needs none. */
   readonly bind: (accountId: string | null, providerId: string) => Promise<SessionBinding>;
+  /** The runtime that serves the provider's models: another computer finds the account for it itself. */
+  readonly backendOf: (providerId: string) => SessionBackend;
   readonly router: TaskRouter;
   readonly accounts: TaskAccounts;
   readonly reasoning: ReasoningChoice;
@@ -86,7 +91,7 @@ export class CrewStands {
       const { choice, servedBucket } = router.preview(prompt, asked, prepared).result;
       if (choice === undefined) throw new Error(NO_MODEL_NOW);
       const pick = await accounts.pickForSpawn(id, choice.provider, choice.id);
-      const accountId = pick.accountId ?? null;
+      const accountId = task.deviceId === null ? (pick.accountId ?? null) : null;
       return this.#stand({ ...task, difficulty: servedBucket }, choice, accountId, () => {
         router.decide(id, prompt, asked, prepared);
         pick.record();
@@ -97,18 +102,20 @@ export class CrewStands {
   }
 
   async #stand(
-    { shape, difficulty }: TaskRecord,
+    { shape, difficulty, deviceId }: TaskRecord,
     model: ModelRef,
     accountId: string | null,
     opened: () => void = () => {},
   ): Promise<CrewStand> {
-    const { bind, reasoning, speed } = this.#options;
+    const { bind, backendOf, reasoning, speed } = this.#options;
     const level = slotSchema.safeParse(difficulty).data ?? 'medium';
     const thinking =
       reasoningLevelSchema.safeParse(shape?.override_reasoning).data ?? reasoning(model, level);
     const pace = crewSpeedSchema.safeParse(shape?.override_speed).data ?? speed(model, level);
+    const binding = deviceId === null ? await bind(accountId, model.provider) : undefined;
     return {
-      binding: await bind(accountId, model.provider),
+      backend: binding?.backend ?? backendOf(model.provider),
+      ...(binding && { binding }),
       model,
       ...(thinking && { thinking: { level: thinking } }),
       ...(pace && { speed: pace }),

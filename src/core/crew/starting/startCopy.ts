@@ -21,6 +21,7 @@ export interface StartCopyHost {
     WorkspaceService,
     | 'branchHead'
     | 'createTaskWorktree'
+    | 'dispatchBase'
     | 'ensureDefaultRepo'
     | 'findTaskWorktree'
     | 'keptHead'
@@ -60,6 +61,31 @@ export async function copyForStart(task: TaskRecord, host: StartCopyHost): Promi
     tasks.placement.setBuiltOn(id, { key: taskHandle(approved.task), branch: from, head });
   }
   return copy;
+}
+
+/** The branch of a task that starts on another computer, which makes its copy with the conversation. */
+export async function branchForStart(task: TaskRecord, host: StartCopyHost): Promise<TaskWorkspace> {
+  const { workspace } = host;
+  const { id: taskId, shape } = task;
+  const repoDir = await repoDirOf(task, host);
+  const branch = task.branch || shape?.branch || (await workspace.taskBranchName({ id: taskId, repoDir }));
+  return { taskId, cwd: '', branch, repoDir };
+}
+
+/**
+ * The commit at which the copy of a task begins that runs on another computer; nothing where that is the newest of its project, which
+ * the other computer gets from where the project lives.
+ */
+export async function startHead(task: TaskRecord, host: StartCopyHost): Promise<string | undefined> {
+  const { tasks, workspace } = host;
+  const approved = tasks.graph.approvedBase(task);
+  const head = approved?.head ?? (await assignedHead(task, task.repoDir, host));
+  if (approved) {
+    const { branch, head: built } = approved;
+    tasks.placement.setBuiltOn(task.id, { key: taskHandle(approved.task), branch, head: built });
+  }
+  if (head !== undefined || task.repoId !== null) return head;
+  return (await workspace.dispatchBase(task.repoDir)).sha;
 }
 
 /**

@@ -9,6 +9,7 @@ import {
 } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { ForgeAuthRequiredError } from '../../forge/failures.ts';
+import type { WorkPlaces } from '../../placed/workPlaces.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { NO_MODEL_HOLD } from '../../tasks/gates.ts';
 import { TaskGraphRefusal } from '../../tasks/refusals.ts';
@@ -35,6 +36,7 @@ export interface CrewStartsHost {
   readonly tasks: TaskService;
   readonly inbox: Pick<InboxStore, 'enqueue' | 'resume' | 'withdraw'>;
   readonly conversations: Pick<CrewConversations, 'open'>;
+  readonly places: Pick<WorkPlaces, 'computerOf' | 'reaches' | 'whyNot'>;
   readonly copyFor: (task: TaskRecord) => Promise<TaskWorkspace>;
   readonly route: (current: () => TaskRecord, ask: RouteAsk) => Promise<StartRoute>;
   readonly brief: (work: DescribedWork, review?: AssignedReview) => string;
@@ -141,14 +143,20 @@ export class CrewStarts {
     if (task.status === 'active') return `${named(task)} has started already.`;
     const { graph } = this.#host.tasks;
     const [wait] = [...graph.waitingOn(task.id), ...graph.children(task.id).filter(isLive)];
-    return wait && `Cannot start ${named(task)} now: it waits on ${named(wait)}.`;
+    if (wait) return `Cannot start ${named(task)} now: it waits on ${named(wait)}.`;
+    const away = this.#host.places.whyNot(task);
+    return away && `Cannot start ${named(task)} now: it ${away}.`;
   }
 
   /** Runs the one start that the claim allows. Everybody who comes second finds nothing to do. */
   async #run(taskId: string, cause: StartCause): Promise<void> {
-    const { tasks, inbox } = this.#host;
+    const { tasks, inbox, places } = this.#host;
     const isClaimed = tasks.atomic(() => {
+      const task = tasks.get(taskId);
+      // It waits for its computer, and never runs here instead.
+      if (task === undefined || !places.reaches(task)) return false;
       if (!tasks.starts.claimForDispatch(taskId)) return false;
+      tasks.placement.setDevice(taskId, places.computerOf(task));
       // Whoever stopped an earlier start of it doesn't stop this one.
       inbox.resume(taskId);
       // Whoever runs programs sets its script going once the record says that it runs.
@@ -210,7 +218,10 @@ export class CrewStarts {
       // Words without an intent behind them can't be written anew, so they stay as they were filed.
       if (task.intent) tasks.starts.saveBrief(id, text);
       tasks.starts.dispatch(id, {
-        ...{ repoDir, worktreeDir: cwd, branch, accountId, model },
+        ...{ repoDir, worktreeDir: cwd, branch, model },
+        // Another computer takes an account of its own.
+        accountId: task.deviceId === null ? accountId : null,
+        elsewhere: task.deviceId !== null,
         assignee: this.#nextName(),
         reasoning: task.shape?.override_reasoning,
         level: result.servedBucket,
@@ -221,7 +232,7 @@ export class CrewStarts {
       inbox.withdraw(id, BRIEF_REF);
       inbox.enqueue(id, withPictures(text, tasks.capture.messageBehind(id)), BRIEF_REF, 'agent');
     });
-    taken();
+    if (task.deviceId === null) taken();
   }
 
   /** The lowest number that no crewmate at work has. */

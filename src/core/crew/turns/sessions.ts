@@ -27,6 +27,7 @@ export interface CrewSessionsHost {
   readonly tasks: Pick<TaskService, 'get' | 'graph' | 'turns'>;
   readonly inbox: Pick<InboxStore, 'isPaused' | 'pause' | 'resume'>;
   readonly specFor: (task: TaskRecord, stand: CrewStand) => Promise<CrewmateSpec>;
+  readonly elsewhere: ConversationsElsewhere;
   readonly started: (runtime: TaskRuntime) => void;
   readonly hear: (runtime: TaskRuntime, event: SessionEvent) => void;
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
@@ -34,6 +35,14 @@ export interface CrewSessionsHost {
   readonly serveLane: (taskId: string) => Promise<void>;
   readonly ending: TaskEnding;
   readonly tell: (text: string, taskId: string) => void;
+}
+
+/** The conversations of tasks that run on other computers. */
+export interface ConversationsElsewhere {
+  /** Goes on with the one that the task had there, unless it begins anew. */
+  readonly open: (task: TaskRecord, stand: CrewStand, isAnew: boolean) => Promise<ModelSession>;
+  /** Finds what is held there for an earlier run of this home, and opens nothing. */
+  readonly attach: (task: TaskRecord) => Promise<ModelSession | undefined>;
 }
 
 /** The one owner of crewmates' conversations: at most one for a task, whoever asks and however often. */
@@ -71,12 +80,22 @@ export class CrewSessions implements CrewConversations {
     if (runtime?.stopping || this.#leaving.has(taskId)) {
       throw new Error(`Task ${taskId} already has a crewmate that is stopping.`);
     }
-    if (runtime && (isWorking(runtime) || !runtime.accountId || serves(runtime.accountId))) return runtime;
+    const isGone = runtime?.session.elsewhere?.isLost() === true;
+    if (runtime && (isWorking(runtime) || (!isGone && (!runtime.accountId || serves(runtime.accountId))))) {
+      return runtime;
+    }
     const task = tasks.get(taskId);
     if (task?.status !== 'active' || !this.#host.stands.canServe(task)) return undefined;
     // Another account goes on with the conversation.
     if (runtime && runtimes.get(taskId) === runtime) await this.letGo(taskId);
     return this.#opened(taskId);
+  }
+
+  /** Owns the conversation that another computer holds for an earlier run of this home; nothing where there is none. */
+  async attach(taskId: string): Promise<TaskRuntime | undefined> {
+    const task = this.#live(taskId);
+    const session = await this.#host.elsewhere.attach(task);
+    return session && this.#own(task, session, undefined);
   }
 
   async interruptCrewmate(
@@ -198,7 +217,12 @@ export class CrewSessions implements CrewConversations {
   }
 
   async #endAll(): Promise<void> {
-    const ends = [...this.#host.runtimes.values()].map(({ session }) => endOf(session));
+    const ends = [...this.#host.runtimes.values()].map(({ session }) => {
+      // What another computer holds goes on there, and the next start takes it up.
+      if (!session.elsewhere) return endOf(session);
+      session.elsewhere.leave();
+      return undefined;
+    });
     const late = Promise.withResolvers<void>();
     const timer = setTimeout(late.resolve, QUIT_SETTLE_MS);
     await Promise.race([Promise.all([...ends, ...this.#leaving.values()]), late.promise]);
@@ -221,18 +245,15 @@ export class CrewSessions implements CrewConversations {
   }
 
   async #open(taskId: string): Promise<TaskRuntime> {
-    const { runtimes, stands, factories, specFor, hear } = this.#host;
+    const { stands, elsewhere } = this.#host;
     const task = this.#live(taskId);
     const { sessionFile } = task;
     const stand = await (sessionFile === null ? stands.recorded(task) : stands.reopened(task));
-    const factory = factories[stand.binding.backend];
-    if (factory === undefined) {
-      throw new Error(`No backend is registered to serve account "${stand.binding.accountId ?? ''}".`);
-    }
-    const spec = await specFor(this.#live(taskId), stand);
     const isRenewed = this.#renewed.delete(taskId);
-    const resumed = isRenewed ? null : sessionFile;
-    const session = await factory.open(resumed === null ? spec : { ...spec, resumeToken: resumed });
+    const session =
+      task.deviceId === null
+        ? await this.#openHere(taskId, stand, isRenewed ? null : sessionFile)
+        : await elsewhere.open(this.#live(taskId), stand, isRenewed);
     try {
       this.#live(taskId);
       stand.opened();
@@ -240,13 +261,29 @@ export class CrewSessions implements CrewConversations {
       await endOf(session);
       throw error;
     }
+    return this.#own(task, session, stand.binding?.accountId, isRenewed);
+  }
+
+  async #openHere(taskId: string, stand: CrewStand, resumed: string | null): Promise<ModelSession> {
+    const { factories, specFor } = this.#host;
+    const factory = factories[stand.backend];
+    if (factory === undefined) {
+      throw new Error(`No backend is registered to serve account "${stand.binding?.accountId ?? ''}".`);
+    }
+    const spec = await specFor(this.#live(taskId), stand);
+    return factory.open(resumed === null ? spec : { ...spec, resumeToken: resumed });
+  }
+
+  #own(
+    { id: taskId, assignee, key, sessionFile }: TaskRecord,
+    session: ModelSession,
+    accountId: string | undefined,
+    isRenewed = false,
+  ): TaskRuntime {
+    const { runtimes, hear } = this.#host;
     const runtime: TaskRuntime = {
-      taskId,
-      label: task.assignee ?? `the crewmate on ${task.key}`,
-      session,
-      spec,
-      accountId: stand.binding.accountId,
-      unread: [],
+      ...{ taskId, session, accountId, unread: [] },
+      label: assignee ?? `the crewmate on ${key}`,
       ...(tokenOf(session) !== sessionFile && { fresh: isRenewed ? 'renewed' : 'first' }),
     };
     runtimes.set(taskId, runtime);

@@ -33,11 +33,19 @@ export interface CrewTurnsHost {
     | 'allFor'
     | 'get'
     | 'markDelivered'
+    | 'inFlight'
+    | 'cutShort'
     | 'release'
     | 'releaseAfterProviderFailure'
+    | 'transaction'
   >;
   readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'starts' | 'note' | 'timeline'>;
+  /** Whether the computer that the task runs on takes a turn now. */
+  readonly reaches: (task: TaskRecord) => boolean;
+  /** What the record knows of a turn since it began. */
+  readonly gathered: (taskId: string, since: number) => Pick<CrewTurn, 'filed' | 'cards' | 'report'>;
   readonly sessions: Pick<CrewConversations, 'resumeTask'> & {
+    readonly attach: (taskId: string) => Promise<TaskRuntime | undefined>;
     readonly letGo: (taskId: string) => Promise<void>;
     readonly isFree: (taskId: string) => boolean;
     readonly isOpen: (runtime: TaskRuntime) => boolean;
@@ -68,6 +76,13 @@ const COPY_RESTORED =
 
 const OWN_NEWS: ReadonlySet<string> = new Set<WakeKind>(['job-exit', 'job-lost', 'check-back-due']);
 
+/** What a turn is handed. The order's id counts on another computer alone. */
+interface HandedWords {
+  readonly text: string;
+  readonly pictures: readonly PromptPicture[];
+  readonly orderId: string | undefined;
+}
+
 /** Serves each task's lane as its crewmate's turns, one after another, and follows each turn to its end. */
 export class CrewTurns implements CrewTurnTaking {
   readonly #host: CrewTurnsHost;
@@ -92,7 +107,7 @@ export class CrewTurns implements CrewTurnTaking {
       task?.status === 'active' &&
       // A script does its work, and no crewmate.
       !task.shape?.program &&
-      task.deviceId === null &&
+      this.#host.reaches(task) &&
       // Its work is being settled as the last turn left it.
       task.pendingSettle === null &&
       tasks.starts.startAttemptOf(taskId) === undefined &&
@@ -114,9 +129,22 @@ export class CrewTurns implements CrewTurnTaking {
     await this.#beginning.get(taskId);
   }
 
+  /**
+   * Goes on with the conversation that another computer holds for an earlier run of this home, and with the turn that it runs or has
+   * ended meanwhile. What that run had handed over is sent again under the same ids, and counts once.
+   */
+  async takeUp(taskId: string): Promise<void> {
+    await this.begun(taskId);
+    const begun = this.#takeUp(taskId)
+      .catch((error: unknown) => console.error(`[crew] The turn of task ${taskId} can't be taken up:`, error))
+      .finally(() => this.#beginning.delete(taskId));
+    this.#beginning.set(taskId, begun);
+    await begun;
+  }
+
   /** Hands a row's words into the running turn; answers false when there is none that takes any. */
   async handOver(row: InboxRow, taken: () => void): Promise<boolean> {
-    const { inbox, tasks, picturesOf, now } = this.#host;
+    const { inbox, tasks, picturesOf } = this.#host;
     const taskId = row.recipient;
     // A turn that is about to begin may have read the lane before these words lay there.
     if (this.#beginning.has(taskId)) await this.begun(taskId);
@@ -126,14 +154,31 @@ export class CrewTurns implements CrewTurnTaking {
     const { turn } = runtime;
     const isTaken = inbox.get(row.id)?.deliveredAt !== undefined;
     if (isTaken || !turn || turn.ended || turn.interrupted || runtime.stopping) return isTaken;
-    const text = laneTurnText([row]);
-    inbox.markDelivered([row.id]);
-    turn.rows.add(row.id);
+    const task = tasks.get(taskId);
+    // They wait on the lane, and not on a line that may stay broken for hours.
+    if (task === undefined || !this.#host.reaches(task)) return false;
+    const orderId = inbox.transaction(() => {
+      inbox.markDelivered([row.id]);
+      return runtime.session.elsewhere?.order('steer', [row.id]);
+    });
     // What a nudge began moves on for a better reason now.
     tasks.turns.restartIdle(runtime.taskId, null);
+    await this.#steer(runtime, turn, row, { pictures, orderId, taken });
+    return true;
+  }
+
+  async #steer(
+    runtime: TaskRuntime,
+    turn: CrewTurn,
+    row: InboxRow,
+    { pictures, orderId, taken }: Omit<HandedWords, 'text'> & { readonly taken?: () => void },
+  ): Promise<void> {
+    const { inbox, now } = this.#host;
+    const text = laneTurnText([row]);
+    turn.rows.add(row.id);
     const unread = { text, since: now(), row: row.id };
     runtime.unread.push(unread);
-    const handed = runtime.session.steer(text, pictures).then(taken, (error: unknown) => {
+    const handed = runtime.session.steer(text, pictures, orderId).then(taken, (error: unknown) => {
       console.error('[crew] The running turn took no further words:', error);
       turn.rows.delete(row.id);
       runtime.unread.splice(runtime.unread.indexOf(unread), 1);
@@ -143,7 +188,6 @@ export class CrewTurns implements CrewTurnTaking {
     this.#handingOver.set(turn, others.add(handed));
     await handed;
     others.delete(handed);
-    return true;
   }
 
   /** Hears everything that the conversation tells, in order. */
@@ -292,9 +336,12 @@ export class CrewTurns implements CrewTurnTaking {
     const turn = this.#newTurn(rows);
     // Whoever hears of the record's change finds the turn that it tells of.
     runtime.turn = turn;
+    let orderId: string | undefined;
     try {
       tasks.atomic(() => {
-        inbox.markDelivered(rows.map(({ id }) => id));
+        const ids = rows.map(({ id }) => id);
+        inbox.markDelivered(ids);
+        orderId = session.elsewhere?.order('prompt', ids);
         recordSteers(taskId, rows);
         const nudge = rows.every(
           (row) => row.origin !== 'captain' && factsOf(row, 'idle-nudge') !== undefined,
@@ -307,10 +354,52 @@ export class CrewTurns implements CrewTurnTaking {
       throw error;
     }
     this.#host.turnBegan(taskId);
-    session.prompt(text, pictures).then(
+    this.#prompt(runtime, turn, { text, pictures, orderId });
+  }
+
+  #prompt(runtime: TaskRuntime, turn: CrewTurn, { text, pictures, orderId }: HandedWords): void {
+    runtime.session.prompt(text, pictures, orderId).then(
       () => this.#end(runtime, turn),
       (error: unknown) => this.#end(runtime, turn, error),
     );
+  }
+
+  async #takeUp(taskId: string): Promise<void> {
+    const { inbox, tasks, sessions, picturesOf, gathered } = this.#host;
+    const runtime = await sessions.attach(taskId);
+    const orders = runtime?.session.elsewhere?.orders() ?? [];
+    const rowsOf = (ids: readonly number[]) =>
+      ids.flatMap((id) => {
+        const row = inbox.get(id);
+        return row?.deliveredAt === undefined ? [] : row;
+      });
+    const prompt = orders.find(({ kind, rows }) => kind === 'prompt' && rowsOf(rows).length > 0);
+    const known = new Set(prompt ? orders.flatMap(({ rows }) => rows) : []);
+    const lost = inbox.inFlight(taskId).filter(({ id }) => !known.has(id));
+    // Nobody there ever heard of these.
+    if (lost.length > 0) inbox.cutShort(lost.map(({ id }) => id));
+    if (runtime === undefined || prompt === undefined) {
+      tasks.turns.markIdle(taskId);
+      return;
+    }
+    const rows = rowsOf(prompt.rows);
+    const began = Math.min(...rows.map(({ deliveredAt = 0 }) => deliveredAt));
+    const pictures = await picturesOf(rows);
+    const turn = {
+      ...this.#newTurn(rows),
+      startedAt: began,
+      ...gathered(taskId, began),
+      takenUp: true as const,
+    };
+    runtime.turn = turn;
+    tasks.turns.setActivity(taskId, 'running');
+    this.#prompt(runtime, turn, { text: laneTurnText(rows), pictures, orderId: prompt.id });
+    for (const { kind, id: orderId, rows: ids } of orders) {
+      if (kind !== 'steer') continue;
+      for (const row of rowsOf(ids)) {
+        void this.#steer(runtime, turn, row, { pictures: await picturesOf([row]), orderId });
+      }
+    }
   }
 
   #newTurn(rows: readonly InboxRow[]): CrewTurn {
@@ -328,6 +417,8 @@ export class CrewTurns implements CrewTurnTaking {
   async #end(runtime: TaskRuntime, turn: CrewTurn, rejection?: unknown): Promise<void> {
     if (turn.ended) return;
     turn.ended = true;
+    const heard = runtime.session.elsewhere?.heard();
+    if (heard) turn.heardTo = heard.through;
     await Promise.all(this.#handingOver.get(turn) ?? []);
     this.#handingOver.delete(turn);
     if (turn.answering) delete runtime.fresh;

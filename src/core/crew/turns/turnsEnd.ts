@@ -3,11 +3,11 @@ import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import { openPullLabel } from '../../../shared/records/taskDelivery.ts';
 import type { FailedTurn } from '../../accounts/failedTurn.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
-import { StoppedBeforeStartError } from '../../session/contract.ts';
+import { StoppedBeforeStartError, TurnCutError } from '../../session/contract.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { STUCK_REFUSAL_LIMIT } from '../../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { outageFailedOnce, outageFailedWake, recoveredWake } from '../../wakes/turns.ts';
+import { CUT_TURN_WORDS, outageFailedOnce, outageFailedWake, recoveredWake } from '../../wakes/turns.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import { BRIEF_REF, type CrewReports, type CrewTurn, type TaskRuntime } from '../crewCore.ts';
 import type { CrewSignIns } from '../standing/signIns.ts';
@@ -19,6 +19,8 @@ export interface CrewTurnEndsHost {
   readonly inbox: Pick<
     InboxStore,
     | 'ack'
+    | 'cutShort'
+    | 'enqueue'
     | 'get'
     | 'release'
     | 'releaseAfterProviderFailure'
@@ -75,6 +77,8 @@ export class CrewTurnEnds {
     const { unread = [] } = turn;
     if (turn.interrupted || rejection instanceof StoppedBeforeStartError) {
       this.#stopped(runtime, turn, unread);
+    } else if (rejection instanceof TurnCutError) {
+      this.#cut(runtime, turn);
     } else if (rejection !== undefined) {
       this.#brokeOff(task, runtime, turn, rejection);
     } else if (turn.failure) {
@@ -90,6 +94,17 @@ export class CrewTurnEnds {
     const task = isClosing() ? undefined : tasks.get(taskId);
     if (task?.status !== 'active') return;
     this.#backOff(task, task.assignee ?? `the crewmate on ${task.key}`, rows, { error: errorWords(error) });
+  }
+
+  /** The words go back as after a restart of this home: what the turn did with them is unknown. */
+  #cut(runtime: TaskRuntime, turn: CrewTurn): void {
+    const { inbox, tasks } = this.#host;
+    tasks.atomic(() => {
+      inbox.cutShort([...turn.rows]);
+      // It would stand still for ever where it had gone on by itself.
+      if (turn.rows.size === 0) inbox.enqueue(runtime.taskId, CUT_TURN_WORDS, undefined, 'agent');
+      this.#rests(runtime);
+    });
   }
 
   #finished(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, unread: readonly number[]): void {
@@ -206,6 +221,8 @@ export class CrewTurnEnds {
 
   #rests(runtime: TaskRuntime): void {
     const { tasks } = this.#host;
+    const { heardTo } = runtime.turn ?? {};
+    if (heardTo !== undefined) runtime.session.elsewhere?.keep(heardTo);
     keepConversation(tasks, runtime);
     tasks.turns.markIdle(runtime.taskId);
   }

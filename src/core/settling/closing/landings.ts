@@ -33,13 +33,17 @@ export class Landings {
     if (branch === '') return refused(`Cannot merge: ${handle} has no branch of its own.`);
     if (!existsSync(repoDir))
       return refused(await crew.inPlaceWork.folderMissing(repoId ?? '', 'land', task));
-    if (copyPlaceOf(task).at === 'elsewhere') {
-      return refused(`Cannot merge ${handle}: ${unreadCopyWords(task)}.`, {
-        plain: 'its work lies on another computer',
-      });
-    }
     const copy = { branch, repoDir };
     const work = await taskCopies.heldWork(task);
+    if (copyPlaceOf(task).at === 'elsewhere') {
+      // What was committed there since the last turn comes here first.
+      const isHere = work !== null && (await taskCopies.branchHead(task).catch(() => null)) !== null;
+      if (!isHere) {
+        return refused(`Cannot merge ${handle}: ${unreadCopyWords(task)}.`, {
+          plain: 'its work lies on another computer',
+        });
+      }
+    }
     if (work?.dirty && work.unlandedCommits === 0) {
       return refused(
         `Cannot merge: ${handle} has committed nothing that is not in the project yet, and its working copy holds uncommitted edits.`,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { ONLY_HERE } from '../../../../test/standins/onlyHere.ts';
 import { NO_HOLD_EVENTS } from '../../../../test/standins/quietOwners.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
@@ -24,6 +25,7 @@ const kept: string[] = [];
 const events: ZwEvent[] = [];
 const owners = {
   tasks: service,
+  workPlaces: { ...ONLY_HERE, nameOf: (computer: string) => computer },
   broadcastEvent: (event: ZwEvent) => void events.push(event),
   cards: { snapshot: () => stack },
   settling: {
@@ -106,7 +108,7 @@ test('an edit changes what it names, says so, and counts for the message only wh
   );
   assert.deepEqual([edited.tied, edited.effects.length], [[id], 1]);
   const refusals: readonly (readonly [object, RegExp])[] = [
-    [{ title: 'X', runs_on: 'mini' }, /only on this computer/],
+    [{ title: 'X', runs_on: 'mini' }, /No computer that runs work has that deviceId/],
     [{ title: 'X', result_schema: { type: 'array' } }, /must have an object at its root/],
     [{ title: 'X', branch_from: 'nobody' }, /Unknown task "nobody" in branch_from/],
     [{ title: 'X', parent: 'nobody' }, /Unknown parent "nobody"/],

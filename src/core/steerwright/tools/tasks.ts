@@ -20,6 +20,7 @@ import type { CostLimits } from '../../crew/holds/costs.ts';
 import type { HoldRules } from '../../crew/holds/holds.ts';
 import type { CaptainOverrides } from '../../crew/holds/overrides.ts';
 import type { CrewIntake } from '../../crew/starting/intake.ts';
+import type { WorkPlaces } from '../../placed/workPlaces.ts';
 import type { SettlingMembers } from '../../settling/settlingCore.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { TaskEdits } from '../../tasks/edits.ts';
@@ -52,6 +53,7 @@ export interface TaskToolOwners extends QueriedTasks {
   readonly settling: Pick<SettlingMembers, 'approvals' | 'drops' | 'exclusion' | 'kept'>;
   readonly tasks: TaskService;
   readonly cards: { snapshot(): readonly Card[] };
+  readonly workPlaces: Pick<WorkPlaces, 'chosen' | 'nameOf'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
@@ -95,7 +97,7 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
         }
         await intake.checkHandOff(task, edits);
         const changed = tasks.atomic(() => [
-          ...tasks.updateFields(task.id, editsOf(edits), 'steerwright'),
+          ...tasks.updateFields(task.id, editsOf(edits, task, owners.workPlaces), 'steerwright'),
           ...(edits.blockedBy ? changeWaits(tasks, task, edits.blockedBy) : []),
           ...(edits.verdict === undefined ? [] : changeVerdict(tasks, task, edits.verdict)),
         ]);
@@ -312,18 +314,32 @@ function changeVerdict(tasks: TaskService, { id }: TaskRecord, verdict: string):
   return [`verdict "${verdict}"`];
 }
 
-function editsOf(edits: TaskFieldEdits): TaskEdits {
+/** Where a task is to run, as its record keeps it. */
+function runsOnEdit(
+  asked: string | null,
+  repoId: string | null,
+  workPlaces: TaskToolOwners['workPlaces'],
+): NonNullable<TaskEdits['runsOn']> {
+  if (asked === null) return { ask: null, words: 'as the project says' };
+  try {
+    const ask = workPlaces.chosen(asked, repoId);
+    return { ask, words: ask === RUNS_ON_THIS_MAC ? 'this computer' : workPlaces.nameOf(ask) };
+  } catch (error) {
+    throw new TaskGraphRefusal(`Nothing was changed: ${errorWords(error)}`);
+  }
+}
+
+function editsOf(
+  edits: TaskFieldEdits,
+  { repoId }: TaskRecord,
+  workPlaces: TaskToolOwners['workPlaces'],
+): TaskEdits {
   const { title, goal, parent, project, startPolicy, priority, reasoning, crewSpeed, policies } = edits;
   const { runsOn, resultSchema, branchFrom, branch, programBound } = edits;
-  if (typeof runsOn === 'string' && runsOn !== RUNS_ON_THIS_MAC) {
-    throw new TaskGraphRefusal('Nothing was changed: work can run only on this computer so far.');
-  }
   return {
     ...givenFields({ title, goal, project, startPolicy, priority, reasoning, policies, programBound }),
     ...givenFields({ speed: crewSpeed, parent: parent === '' ? null : parent }),
-    ...(runsOn !== undefined && {
-      runsOn: { ask: runsOn, words: runsOn === null ? 'as the project says' : 'this computer' },
-    }),
+    ...(runsOn !== undefined && { runsOn: runsOnEdit(runsOn, repoId, workPlaces) }),
     ...(resultSchema !== undefined && { resultSchema: isEmpty(resultSchema) ? null : resultSchema }),
     ...givenFields({
       branchFrom: branchFrom === '' ? null : branchFrom,

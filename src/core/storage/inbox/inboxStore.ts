@@ -237,6 +237,15 @@ export class InboxStore {
     );
   }
 
+  /** A restart cut the turn short: the rows are due again, as if this home had been restarted. */
+  cutShort(ids: readonly number[]): void {
+    this.#write(
+      `UPDATE inbox SET next_attempt_at = ${AFTER_GRACE}, cuts = cuts + 1, ${ATTEMPT_GIVEN_BACK}
+      WHERE ${LISTED} AND delivered_at IS NOT NULL`,
+      { ids: JSON.stringify(ids), now: this.#now() },
+    );
+  }
+
   /**
    * Gives back what the previous run's turns held, for the lanes' owners at the start; answers how many rows. Lanes
    * whose turns go on elsewhere are kept as they are.

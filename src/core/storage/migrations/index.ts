@@ -14,6 +14,7 @@ import { graphAndLanes } from './graphAndLanes.ts';
 import { heldByRules } from './heldByRules.ts';
 import { holds } from './holds.ts';
 import type { Migration } from './migration.ts';
+import { placedWork } from './placedWork.ts';
 import { plugins } from './plugins.ts';
 import { reviewedChanges } from './reviewedChanges.ts';
 import { subRecords } from './subRecords.ts';
@@ -59,6 +60,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...disclosures,
   ...plugins,
   ...heldByRules,
+  ...placedWork,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

@@ -13,6 +13,8 @@ export interface RecordedUsage {
   readonly model?: { readonly provider: string; readonly id: string } | undefined;
   readonly at: number;
   readonly usage: ZwUsage;
+  /** The event that told it, where that can be told again: it counts once. */
+  readonly placedEvent?: string | undefined;
 }
 
 /** What an account's calls of a month came to; partial when some of them had no price. */
@@ -37,15 +39,16 @@ export class UsageStore {
 
   /** Adds a row, or one for each model where a turn's usage tells what each of several used; later if it can't be now. */
   record(used: RecordedUsage): void {
-    const { taskId, accountId, model, at, usage } = used;
+    const { taskId, accountId, model, at, usage, placedEvent } = used;
+    if (placedEvent !== undefined && this.#holds(placedEvent)) return;
     const shares: readonly (ZwUsage | ZwModelUsage)[] = usage.models?.length ? usage.models : [usage];
     this.#db.writeSoon(() => {
-      for (const share of shares) {
+      for (const [place, share] of shares.entries()) {
         prepared(
           this.#db,
           `INSERT INTO usage_records (task_id, account_id, provider, model, at,
-            input, output, cache_read, cache_write, reasoning, cost, cost_source)
-          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+            input, output, cache_read, cache_write, reasoning, cost, cost_source, placed_event)
+          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
         ).run(
           taskId,
           accountId ?? null,
@@ -59,10 +62,17 @@ export class UsageStore {
           share.reasoning ?? null,
           share.cost ?? null,
           share.costSource ?? null,
+          placedEvent === undefined ? null : `${placedEvent}/${place}`,
         );
       }
     });
     this.#recorded.tell(used);
+  }
+
+  /** Whether an event that is told again was counted before. */
+  #holds(placedEvent: string): boolean {
+    const sql = 'SELECT 1 FROM usage_records WHERE placed_event = ?';
+    return prepared(this.#db, sql).get(`${placedEvent}/0`) !== undefined;
   }
 
   /** The task's rows as saved, the oldest first. */

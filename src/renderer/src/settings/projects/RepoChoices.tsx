@@ -29,6 +29,7 @@ import { BatchRows, batchLine, useBatches } from './BatchRows.tsx';
 import { CostLimitRow } from './CostLimitRow.tsx';
 import { DisclosureRows } from './DisclosureRows.tsx';
 import { ForkRow } from './ForkRow.tsx';
+import { RunsOnRow } from './RunsOnRow.tsx';
 
 const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 
@@ -89,6 +90,7 @@ export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
         />
       </SettingRow>
       <CostLimitRow limit={costLimit} choose={(chosen) => choose({ costLimit: chosen })} />
+      <RunsOnRow repo={repo} />
       <SwitchRow
         name="autonomy"
         title={settingsProjectsAutonomy()}

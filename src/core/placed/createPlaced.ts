@@ -1,0 +1,89 @@
+import { isClosedTask } from '../../shared/records/task.ts';
+import { type AppPaths, crewmateEvidenceDir } from '../common/paths.ts';
+import type { DeviceLink } from '../devices/deviceLink.ts';
+import type { HomeDevices } from '../devices/homeDevices.ts';
+import type { SessionFactory } from '../session/contract.ts';
+import type { AppDatabase } from '../storage/appDatabase.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { PlacedStore } from '../storage/placedStore.ts';
+import type { RepoStore } from '../storage/repoStore.ts';
+import type { ClosedCopies } from '../tasks/closedCopies.ts';
+import type { TaskCopies } from '../tasks/taskCopies.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { WorkspaceService } from '../workspace/workspace.ts';
+import { HomeCommits } from './homeCommits.ts';
+import { type CrewOfPlaced, PlacedSessions } from './placedSessions.ts';
+import { RecordCopy } from './recordCopy.ts';
+import { type CrewOfAnswers, WorkAnswers } from './workAnswers.ts';
+import { WorkComputers } from './workComputers.ts';
+import { WorkPlaces } from './workPlaces.ts';
+
+export interface PlacedGround {
+  readonly db: AppDatabase;
+  readonly paths: AppPaths;
+  readonly deviceLink: DeviceLink;
+  readonly devices: Pick<HomeDevices, 'list'>;
+  readonly repos: Pick<RepoStore, 'get'>;
+  readonly tasks: TaskService;
+  readonly taskCopies: Pick<TaskCopies, 'reach'>;
+  readonly closedCopies: Pick<ClosedCopies, 'remove'>;
+  readonly inbox: Pick<InboxStore, 'inFlight'>;
+  readonly workspace: WorkspaceService;
+  readonly sessions: { readonly pi: SessionFactory; readonly claude: SessionFactory };
+  readonly closing: AsyncDisposableStack;
+}
+
+export interface PlacedAwaits {
+  readonly crewForPlaced: CrewOfPlaced & CrewOfAnswers;
+}
+
+/** Work of this home's on other computers: which it is, the conversations there, and what their crewmates ask of the home. */
+export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
+  const { paths, tasks, deviceLink, closedCopies, sessions, closing } = ground;
+  const store = new PlacedStore(ground.db);
+  const crew = () => later().crewForPlaced;
+  const onProblem = (line: string) => console.error(`[placed] ${line}`);
+  const computers: WorkComputers = new WorkComputers({
+    work: deviceLink,
+    met: (...met) => placedSessions.met(...met),
+    onProblem,
+  });
+  const profileOf = (backend: 'claude' | 'pi') => ({
+    ...sessions[backend].controlProfile,
+    // Whatever runs there is told in the conversation's events.
+    backgroundWork: 'client' as const,
+  });
+  const placedSessions = new PlacedSessions({
+    ...{ computers, store, tasks, paths, crew, inbox: ground.inbox, onProblem },
+    profiles: { claude: profileOf('claude'), pi: profileOf('pi') },
+    closed: ({ id }) => void closedCopies.remove(id),
+  });
+  const recordCopy = new RecordCopy({ paths, computers });
+  const homeCommits = new HomeCommits({ computers, tasks, paths, workspace: ground.workspace });
+  const workAnswers = new WorkAnswers({
+    ...{ tasks, computers, store, paths, crew },
+    ...{ sessions: placedSessions, copies: recordCopy, commits: homeCommits },
+  });
+  closing.defer(() => workAnswers.stop());
+  ground.taskCopies.reach({
+    checkedOut: (task) => homeCommits.checkedOut(task),
+    branchHead: (task) => homeCommits.bring(task),
+    heldWork: (task) => homeCommits.heldWork(task),
+    filesDir: ({ id, deviceId }) =>
+      deviceId !== null && computers.inReach(deviceId) ? crewmateEvidenceDir(paths, id) : undefined,
+    end: (task, options) => homeCommits.end(task, options),
+  });
+  return {
+    workComputers: computers,
+    workPlaces: new WorkPlaces({ devices: ground.devices, repos: ground.repos, computers }),
+    placedSessions,
+    workAnswers,
+    homeCommits,
+    /** What a turn elsewhere has left comes home with its end. */
+    bringTurnHome: async (taskId: string): Promise<void> => {
+      const task = tasks.get(taskId);
+      if (!task?.deviceId || isClosedTask(task)) return;
+      await Promise.all([homeCommits.bring(task), recordCopy.bring(task.deviceId, taskId, 'sessions')]);
+    },
+  };
+}

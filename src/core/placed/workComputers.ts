@@ -1,0 +1,122 @@
+import type { z } from 'zod';
+import { errorWords } from '../../shared/common/errorWords.ts';
+import { takesWork } from '../../shared/contract/gates.ts';
+import {
+  type WorkOrderChannel,
+  type WorkOrderRequest,
+  type WorkOrderResponse,
+  workOrders,
+} from '../../shared/link/workOrders.ts';
+import { orAborted } from '../common/orAborted.ts';
+import { DeviceOutOfReachError, type WorkDevices } from '../connection/workLink.ts';
+
+export type Roster = WorkOrderResponse<'amx:session:roster'>;
+
+export interface WorkComputersOptions {
+  readonly work: WorkDevices;
+  /** Brings this home and a computer that is back to one state; orders that wait for it go on behind that. */
+  readonly met: (deviceId: string, roster: Roster) => Promise<void>;
+  readonly onProblem: (line: string) => void;
+}
+
+/** One contact with a computer, from its connection to its end. */
+interface Contact {
+  /** Settles once both sides are at one. */
+  readonly settled: PromiseWithResolvers<void>;
+  isSettled?: true;
+}
+
+/** The computers that run work, as the home orders things of them. An answer that doesn't fit is refused whole. */
+export class WorkComputers {
+  readonly #options: WorkComputersOptions;
+  readonly #contacts = new Map<string, Contact>();
+
+  constructor(options: WorkComputersOptions) {
+    this.#options = options;
+  }
+
+  /** From now on each contact begins with that computer's roster. Answers what ends that. */
+  watch(): () => void {
+    return this.#options.work.onWorkDevice(({ deviceId, contact }) => {
+      const before = this.#contacts.get(deviceId);
+      const next: Contact = { settled: Promise.withResolvers() };
+      this.#contacts.set(deviceId, next);
+      // Whoever waits looks again.
+      if (before && !before.isSettled) before.settled.resolve();
+      if (contact === 'in-reach') void this.#meet(deviceId, next);
+    });
+  }
+
+  /** Whether it takes new work from this home now. */
+  ready(deviceId: string): boolean {
+    const { work } = this.#options;
+    const { protocolVersion } = work.version(deviceId) ?? {};
+    return work.inReach(deviceId) && protocolVersion !== undefined && takesWork(protocolVersion);
+  }
+
+  inReach(deviceId: string): boolean {
+    return this.#options.work.inReach(deviceId);
+  }
+
+  /** Settles once the computer is in reach, and all that happened while it wasn't is known on both sides. */
+  async settled(deviceId: string, signal?: AbortSignal): Promise<void> {
+    for (;;) {
+      const contact = this.#contactOf(deviceId);
+      if (contact.isSettled && this.inReach(deviceId)) return;
+      await orAborted(contact.settled.promise, signal);
+      signal?.throwIfAborted();
+    }
+  }
+
+  /** Asks once. Without an answer the order may have arrived all the same. */
+  async ask<Channel extends WorkOrderChannel>(
+    deviceId: string,
+    channel: Channel,
+    ...request: WorkOrderRequest<Channel>
+  ): Promise<WorkOrderResponse<Channel>> {
+    const answer = await this.#options.work.ask(deviceId, channel, request);
+    const response: z.ZodType = workOrders[channel].response;
+    const parsed = response.safeParse(answer);
+    if (!parsed.success) throw new Error(`That computer gave ${channel} an answer that doesn't fit.`);
+    return parsed.data as WorkOrderResponse<Channel>;
+  }
+
+  /** Asks again at each contact, until there is an answer or the signal ends that. The order's id stays the same. */
+  async askUntilAnswered<Channel extends WorkOrderChannel>(
+    deviceId: string,
+    channel: Channel,
+    signal: AbortSignal,
+    ...request: WorkOrderRequest<Channel>
+  ): Promise<WorkOrderResponse<Channel>> {
+    for (;;) {
+      await this.settled(deviceId, signal);
+      try {
+        return await this.ask(deviceId, channel, ...request);
+      } catch (error) {
+        if (!(error instanceof DeviceOutOfReachError)) throw error;
+        signal.throwIfAborted();
+      }
+    }
+  }
+
+  async #meet(deviceId: string, contact: Contact): Promise<void> {
+    const { met, onProblem } = this.#options;
+    try {
+      await met(deviceId, await this.ask(deviceId, 'amx:session:roster'));
+    } catch (error) {
+      if (error instanceof DeviceOutOfReachError) return;
+      onProblem(`what ${deviceId} holds could not be taken up: ${errorWords(error)}`);
+    }
+    if (this.#contacts.get(deviceId) !== contact) return;
+    contact.isSettled = true;
+    contact.settled.resolve();
+  }
+
+  #contactOf(deviceId: string): Contact {
+    const known = this.#contacts.get(deviceId);
+    if (known) return known;
+    const first: Contact = { settled: Promise.withResolvers() };
+    this.#contacts.set(deviceId, first);
+    return first;
+  }
+}
