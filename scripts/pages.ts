@@ -142,6 +142,7 @@ const BUNDLES: readonly Bundle[] = [
       entryPoints: {
         'axi/ambrovex-browser-axi': './src/axi/browser.ts',
         'axi/ambrovex-secrets-axi': './src/axi/secrets.ts',
+        'axi/ambrovex-feedback-axi': './src/axi/feedback.ts',
         'axi/ambrovex-load-axi': './src/axi/load.ts',
       },
     },

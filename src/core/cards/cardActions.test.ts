@@ -256,6 +256,10 @@ test('a reply stands in the thread and reaches the steerwright, and never choose
   const set = cards.thread(CARD).messages.at(-1);
   assert.deepEqual([set?.text, set?.settings], ['calm', settings]);
   assert.equal(read.pop()?.text, `calm\n\nSet in the card's preview:\n- speed: "5", changed`);
+  await reply(crews.id, '/feedback It froze');
+  assert.equal(read.pop()?.text, '/feedback It froze', "words on the app are never the crewmate's");
+  const under = cards.thread(crews.id).messages.map(({ text }) => text);
+  assert.deepEqual([under, cards.shown(crews.id)?.awaiting], [['/feedback It froze'], undefined]);
   const silent = cards.addRecordedSteerwrightNote({ title: 'Hello', body: '' }, undefined, {
     replies: false,
   });

@@ -12,6 +12,7 @@ import {
 } from '../../shared/i18n/messages.ts';
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
+import { isFeedbackRequest } from '../../shared/words/feedbackRequest.ts';
 import { type MessageFile, withPastedFiles } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -19,7 +20,7 @@ import { answerLines } from './answerLines.ts';
 import { closeAsAnswered, isAnswerTask } from './answerTasks.ts';
 import type { HearsCaptain } from './captainWords.ts';
 import type { CardService } from './cardService.ts';
-import { type CardWriter, respondentOf } from './cardWriter.ts';
+import { type CardWriter, respondentOf, STEERWRIGHT_WRITER } from './cardWriter.ts';
 import { askedUnderCardLine } from './feedLines.ts';
 
 /** The captain's words under a card, on their way to whoever answers them. */
@@ -98,7 +99,9 @@ export class CardReplies {
     const { cards, broadcastEvent, overflow, captainWrote } = this.#options;
     if (card.replies === false) throw new Error(cardNoReply());
     if (isEmpty(reply)) throw new Error(cardReplyEmpty());
-    const { actor } = respondentOf(card);
+    // Words on the app itself are the steerwright's, whoever's card they stand under.
+    const isElsewhere = isFeedbackRequest(reply.text) && respondentOf(card).actor === 'crewmate';
+    const { actor } = isElsewhere ? STEERWRIGHT_WRITER : respondentOf(card);
     const read = this.#readers.get(actor);
     if (read === undefined) throw new Error(corePartMissing());
     const { notes = [], settings = [], images = [], files = [] } = reply;
@@ -114,7 +117,7 @@ export class CardReplies {
       ...(notes.length > 0 && { notes }),
       ...(settings.length > 0 && { settings }),
     };
-    cards.addMessage(card.id, 'captain', text, details, ({ id }) => {
+    const line = cards.addMessage(card.id, 'captain', text, details, ({ id }) => {
       alongside?.(id);
       // What the steerwright answers is a message to it, which tells of its words itself.
       if (actor !== 'crewmate') return;
@@ -123,6 +126,7 @@ export class CardReplies {
         ...{ card, taskId: card.taskId },
       });
     });
+    if (isElsewhere) cards.threads.giveUpAnswer({ cardId: card.id, line: line.id });
     if (actor === 'crewmate') {
       const { taskId = '', title } = card;
       broadcastEvent({ type: 'steerwright_note', text: askedUnderCardLine(card.meta, title), taskId });

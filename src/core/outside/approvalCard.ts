@@ -79,7 +79,8 @@ function what(ask: HeldCall): string {
     const link = `<a href="${escapeCardText(ask.issueUrl)}">#${ask.issue}</a>`;
     return `<h3>${escapeCardText(ask.title)}</h3><p>${escapeCardText(ask.goal)}</p><p class="${hookClass('muted')}">${link} · ${escapeCardText(ask.why)}</p>`;
   }
-  const lines = [ask.call, ...(ask.file === undefined ? [] : [ask.file])];
+  const file = ask.kind === 'write' ? ask.file : undefined;
+  const lines = [ask.call, ...(file === undefined ? [] : [file])];
   const call =
     lines.map((line) => `<p class="${hookClass('mono')}">${escapeCardText(line)}</p>`).join('') + muted;
   return ask.input === undefined ? call : call + inputLines(ask.input);

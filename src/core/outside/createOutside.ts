@@ -8,13 +8,13 @@ import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { CrewCardReaders } from '../crew/spec/cardReaders.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
-import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { StandingDirections } from '../knowledge/standingDirections.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { BuildRows } from './buildRows.ts';
+import { FeedbackHost, type FeedbackHostOptions } from './feedback/feedbackHost.ts';
 import { GithubGatewayService } from './githubGatewayService.ts';
 import { pageNetwork } from './pageNetwork.ts';
 import { type ProjectVisibility, ReaderWebService } from './readerWebService.ts';
@@ -25,7 +25,10 @@ export interface OutsideGround {
   readonly tasks: TaskService;
   readonly cards: Pick<CardService, 'hostCards'>;
   readonly forges: HomeForges;
-  readonly forgeSignIns: Pick<ForgeSignIns, 'stateOf'>;
+  readonly host: { readonly app: FeedbackHostOptions['app'] };
+  readonly accounts: FeedbackHostOptions['accounts'];
+  readonly repoRegistry: { readonly list: FeedbackHostOptions['projects'] };
+  readonly forgeSignIns: FeedbackHostOptions['signIns'];
   readonly supervisor: CrewSupervisor;
   readonly crewCardReaders: Pick<CrewCardReaders, 'steer'>;
   readonly settling: SettleServiceHost;
@@ -72,7 +75,14 @@ export function createOutside(ground: OutsideGround) {
     hostCards: cards.hostCards,
     crewmateHears: crewCardReaders.steer,
   });
+  const feedbackHost = new FeedbackHost({
+    ...{ app: ground.host.app, tasks, accounts: ground.accounts, signIns: forgeSignIns },
+    projects: () => ground.repoRegistry.list(),
+    api: () => forges.accountForge().api,
+    keep: (taskId, write) => sends.keepFeedback(taskId, write),
+  });
   return {
+    feedbackHost,
     codeHostGateway: gateway,
     writeAskSends: sends,
     /** The tools through which a crewmate reaches the outside world. */

@@ -175,7 +175,7 @@ export class GithubGatewayService {
     const task = tasks.get(taskId);
     const ask =
       task && !isClosedTask(task) ? heldCallOf(tasks.delivery.takeWriteAsk(taskId, askId)) : undefined;
-    if (task === undefined || ask?.kind !== 'write') {
+    if (task === undefined || (ask?.kind !== 'write' && ask?.kind !== 'feedback')) {
       const why = 'It was sent or taken back before, or its task is closed. Nothing was sent now.';
       return { ok: false, call: '', place: '', outcome: { kind: 'refused', why } };
     }
@@ -336,13 +336,21 @@ export class GithubGatewayService {
 
   async #sendHeld(
     task: TaskRecord,
-    { method, path, input: body, file }: HeldOf<'write'>,
+    ask: HeldOf<'feedback' | 'write'>,
   ): Promise<{ readonly outcome: WriteOutcome; readonly answer?: string }> {
-    const write = { method, path, body, file };
-    const api = this.#apiOf(task);
+    const { path, input: body } = ask;
+    const write =
+      ask.kind === 'write'
+        ? { method: ask.method, path, body, file: ask.file }
+        : { method: 'POST', path, body };
+    // Feedback goes to the app's own project, wherever the task's lies.
+    const api = ask.kind === 'write' ? this.#apiOf(task) : this.#accountApi();
     let hasLeft = false;
     try {
-      const route = await this.#placed(task, api, write);
+      const route =
+        ask.kind === 'write'
+          ? await this.#placed(task, api, write)
+          : await guarded(this.#host.forges.accountForge(), api, write);
       hasLeft = true;
       const answer = await this.#send(task, api, route, write);
       const outcome = {

@@ -23,6 +23,14 @@ const heldCallSchema = z.discriminatedUnion('kind', [
     input: z.string().optional(),
     file: z.string().optional(),
   }),
+  z.object({
+    ...held,
+    kind: z.literal('feedback'),
+    path: z.string(),
+    input: z.string(),
+    what: z.enum(['problem', 'idea', 'comment']),
+    issue: z.number().optional(),
+  }),
   z.object({ ...held, kind: z.literal('web'), url: z.string() }),
   z.object({
     ...held,

@@ -1,4 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
+import { FEEDBACK_CARD } from '../../shared/cards/ids.ts';
 import {
   outsideAskGone,
   outsideAskOfReader,
@@ -25,8 +26,10 @@ import {
   readerApprovalCard,
 } from './approvalCard.ts';
 import type { BuildRows } from './buildRows.ts';
+import { feedbackCard } from './feedback/feedbackCard.ts';
+import type { FeedbackWrite } from './feedback/feedbackHost.ts';
 import type { GithubGatewayService } from './githubGatewayService.ts';
-import { type HeldCall, heldCallOf, type WriteAskSent, waitingCalls } from './heldCalls.ts';
+import { type HeldCall, heldCallOf, holdCall, type WriteAskSent, waitingCalls } from './heldCalls.ts';
 import type { ReaderWebService } from './readerWebService.ts';
 
 export interface WriteAskSendsHost {
@@ -44,6 +47,7 @@ export interface WriteAskSendsHost {
 }
 
 const NOT_NOW = 'The captain chose Not now. Nothing was sent.';
+const NEWER_FEEDBACK = 'A newer version took its place. Nothing was sent.';
 const CUT_OFF = 'The app ended before its answer came';
 
 /**
@@ -75,6 +79,37 @@ export class WriteAskSends {
         const shown = waitingCalls(tasks, taskId).filter(isShown);
         return this.#choose(click, new Map(shown.map(({ id }) => [id, 'deny'])));
       },
+    });
+  }
+
+  /** Keeps feedback on the app in the place of what the task kept of it before, and shows it to the captain. */
+  keepFeedback(taskId: string, { path, body, facts }: FeedbackWrite): string {
+    const { tasks, hostCards } = this.#host;
+    const call = {
+      call: `POST ${path}`,
+      place: 'GitHub',
+      kind: 'feedback',
+      path,
+      input: body,
+      ...facts,
+    } as const;
+    for (const { id, kind } of waitingCalls(tasks, taskId)) {
+      if (kind !== 'feedback') continue;
+      tasks.delivery.recordWriteAskOutcome(taskId, id, { kind: 'refused', why: NEWER_FEEDBACK });
+      hostCards.withdrawHostCard(FEEDBACK_CARD + id, 'revised');
+    }
+    const { id } = holdCall(tasks, taskId, call);
+    const card = this.feedbackCardOf(taskId, id);
+    if (card) hostCards.raiseHostCard(card);
+    return id;
+  }
+
+  feedbackCardOf(taskId: string, askId: string): HostCard | undefined {
+    const ask = waitingCalls(this.#host.tasks, taskId).find(({ id }) => id === askId);
+    if (ask?.kind !== 'feedback') return undefined;
+    return feedbackCard(taskId, ask, {
+      submit: (click) => this.#choose(click, new Map([[askId, 'once']])),
+      notNow: (click) => this.#choose(click, new Map([[askId, 'deny']])),
     });
   }
 

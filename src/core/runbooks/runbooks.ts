@@ -33,6 +33,7 @@ export const BUILTIN_RUNBOOK_ORDER = [
   'programs',
   'cleanup',
   'secrets',
+  'feedback',
   'lessons',
   'architecture',
 ] as const;

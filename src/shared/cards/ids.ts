@@ -9,6 +9,9 @@ export const CORRECTION_CARD = 'card-correction-';
 /** Those that ask for what a reader of strangers' words would send or have done; the rest is the task's id. */
 export const READER_CARD = 'card-outside-asks-';
 
+/** Those that show a piece of feedback on the app; the rest is the held call's id. */
+export const FEEDBACK_CARD = 'card-feedback-';
+
 const KEBAB_CASE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
 /** Who raised a card, read off its id. */

@@ -8,6 +8,7 @@ import type { TurnImage } from '../../../shared/records/attachment.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import { CREWMATE_TAB_VIA } from '../../../shared/records/taskEvent.ts';
+import { isFeedbackRequest } from '../../../shared/words/feedbackRequest.ts';
 import { type PreparedTurn, prepareComposerTurn } from '../../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../../attachments/overflow.ts';
 import { toldInCrewmateTabLine } from '../../cards/feedLines.ts';
@@ -16,9 +17,6 @@ import { handlers } from '../../dispatcher/handlers.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { CrewConversations, CrewSteering } from '../crewCore.ts';
 import type { CrewmateTab } from './crewmateTab.ts';
-
-/** Opens words about the app itself, which are the steerwright's to read wherever they are typed. */
-const FEEDBACK_COMMAND = /^\s*\/feedback(?!\S)/;
 
 export interface CrewmateTabServices {
   readonly crewmateTab: CrewmateTab;
@@ -62,7 +60,7 @@ async function steer(
   images: readonly TurnImage[],
 ): Promise<{ ok: boolean; text?: string }> {
   const task = tasks.resolve(reference);
-  if (FEEDBACK_COMMAND.test(text)) {
+  if (isFeedbackRequest(text)) {
     const turn = { text, images: [...images], ...(task && { taskId: task.id }) };
     await steerwright.converse(prepareComposerTurn(turn, overflow));
     return { ok: true, text: crewmateSteerwrightHasIt() };

@@ -128,7 +128,6 @@ export class ForgeSignIns {
     return this.#kept.stateOf(hostNameOf(host));
   }
 
-  // Waits for integrations.
   loginOf(host: string): string | null {
     return this.#options.store.read(host)?.login ?? null;
   }

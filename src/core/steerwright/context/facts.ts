@@ -7,6 +7,7 @@ import { currentLanguage, languageForModels } from '../../../shared/i18n/languag
 import type { AskRecord } from '../../../shared/records/ask.ts';
 import type { QuotaSnapshotView } from '../../../shared/records/quota.ts';
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { isFeedbackRequest } from '../../../shared/words/feedbackRequest.ts';
 import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { RESTART_REPLAY_NOTE } from '../../wakes/renderWake.ts';
@@ -77,6 +78,10 @@ const CARD_DIGEST_LIMIT = 200;
 const RESOLUTIONS_LIMIT = 20;
 const MINUTES_IN_HOUR = 60;
 
+/** What a turn is told beside a message that begins with the feedback command. */
+const FEEDBACK_REQUEST_NOTE =
+  'This message is feedback on Ambrovex itself. Have a crewmate write it up with the skill feedback-report, as work of no project, and give it the words and the key of the task that they are about, if any. ' +
+  'Only the user submits it, on a card of the app: never say that it was filed.';
 const PICTURES_DROPPED =
   'the message came with pictures that could not be kept, so you see none of them: say so';
 
@@ -154,6 +159,8 @@ export function messageFacts(
       return replies.length === 0 ? undefined : replies;
     },
     pictures: () => (picturesDropped ? PICTURES_DROPPED : undefined),
+    feedback: () =>
+      messages.some(({ text }) => isFeedbackRequest(text)) ? FEEDBACK_REQUEST_NOTE : undefined,
   });
 }
 

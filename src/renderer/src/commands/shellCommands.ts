@@ -2,6 +2,7 @@ import type { CommandId, SizeCommandId } from '../../../shared/keyboard/commands
 import { sizeAfter } from '../../../shared/looks/sizeAfter.ts';
 import { toggleMusic } from '../ambient/musicChoices.ts';
 import { CARD_COMMANDS } from '../cards/cardCommands.ts';
+import { startFeedback } from '../composer/startFeedback.ts';
 import { startSecretsMove } from '../composer/startSecretsMove.ts';
 import { moveToRegion } from '../focus/windowRegions.ts';
 import { pressMove } from '../keys/moveKeys.ts';
@@ -23,6 +24,7 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'settings.usage': ({ openSettings }) => openSettings('usage'),
   'settings.secrets': ({ openSettings }) => openSettings('secrets'),
   'secrets.move-in': () => startSecretsMove(),
+  'feedback.send': () => startFeedback(),
   'settings.automation': ({ openSettings }) => openSettings('automation'),
   'automation.pause-all': () => void ambrovex.automation.pauseAll(),
   'settings.runbooks': ({ openSettings }) => openSettings('runbooks'),
