@@ -352,6 +352,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (of, tools) =>
           buildCrewmateSystemPrompt(stand.backend, tools, of, {
+            browser: ground.taskCommands.reach(of.id, 'browser'),
             secrets: ground.taskCommands.reach(of.id, 'secrets'),
             load: ground.taskCommands.reach(of.id, 'load'),
           }),

@@ -23,13 +23,18 @@ test("a crewmate's instructions name no tool that its task isn't served", () => 
   }
 });
 
-test('a crewmate hears of the command for secrets where its shell reaches them', () => {
-  const tells = (tool: string, secrets: boolean) =>
-    buildCrewmateSystemPrompt('pi', named(tool), CHANGE, { secrets }).includes('ambrovex-secrets-axi');
-  assert.deepEqual(
-    [tells('report', true), tells('report', false), tells('web_read', true)],
-    [true, false, false],
-  );
+test('a crewmate hears of the commands that its shell reaches', () => {
+  const named = { secrets: 'ambrovex-secrets-axi', browser: 'ambrovex-browser-axi' } as const;
+  const tells = (tool: string, command: keyof typeof named, reaches: boolean) =>
+    buildCrewmateSystemPrompt('pi', [{ name: tool }], CHANGE, { [command]: reaches }).includes(
+      named[command],
+    );
+  for (const command of ['secrets', 'browser'] as const) {
+    assert.deepEqual(
+      [tells('report', command, true), tells('report', command, false), tells('web_read', command, true)],
+      [true, false, false],
+    );
+  }
 });
 
 test('only the client that serves tools under another name is told of it', () => {

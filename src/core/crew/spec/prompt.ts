@@ -1,3 +1,4 @@
+import { BROWSER_COMMAND } from '../../../shared/browser/browserCommand.ts';
 import { languageCompletionHeadings } from '../../../shared/cardMarkup/headings.ts';
 import { currentLanguage, languageForModels } from '../../../shared/i18n/language.ts';
 import { LOAD_COMMAND } from '../../../shared/records/load.ts';
@@ -67,6 +68,11 @@ const SECRETS = `THE USER'S SECRETS
 const HEAVY_RUNS = `HEAVY RUNS
 - Start whole builds, large test suites and the like with ${LOAD_COMMAND} --cpu <processors> --memory <such as 4GB> -- program arguments. It waits until this computer has room beside the other crewmates' runs, and ends as the program does. A wait is no failure: end your turn, and its end wakes you.`;
 
+/** Where the task's shell has the command for it. */
+const browserWords = (asksCaptain: boolean) => `YOUR BROWSER
+- ${BROWSER_COMMAND}, in your shell, drives a browser of this task's own. Try in it what you build, as those will who use it. \`open http://localhost:5173/ --start "npm run dev" --within 60\` starts the page's program from the folder you are in, unless it answers already, and shows the page as lines with refs. \`click @g1:e2\`, \`fill @g1:e3 words\`, \`wait words\` and \`screenshot\` go on from there; without arguments it lists all that it does.
+- Nothing is signed in there.${asksCaptain ? " Where a site needs the user's account, a payment or a code, ask for them on a card with browser_handoff: they take the page, and its return wakes you." : ''}`;
+
 /** Only a project on a code host has anywhere to push to. */
 const delivery = (isHosted: boolean) => `HOW YOUR CHANGE GETS IN
 - Once it is committed and tried, ${isHosted ? 'push your branch, unless the project merges locally, and ' : ''}call show_merge_card with the change's story. The answer says what is still missing: supply what is yours to supply, and call it again.
@@ -82,7 +88,7 @@ export function buildCrewmateSystemPrompt(
   backend: SessionBackend,
   tools: readonly ServedTool[],
   work: PromptedWork,
-  commands: { readonly secrets?: boolean; readonly load?: boolean } = {},
+  commands: { readonly browser?: boolean; readonly secrets?: boolean; readonly load?: boolean } = {},
 ): string {
   const serves = (name: string) => tools.some((tool) => tool.name === name);
   // Only who reads what strangers wrote is served it.
@@ -92,6 +98,7 @@ export function buildCrewmateSystemPrompt(
     serves('note_progress') ? `${TASK}\n${BRIEF_ON_RECORD}` : TASK,
     isReader ? READING : isPanelWork(work) ? PANELS : waysOf(work),
     LIMITS,
+    ...(commands.browser && !isReader ? [browserWords(serves('emit_card'))] : []),
     ...(commands.secrets && !isReader ? [SECRETS] : []),
     ...(commands.load && !isReader && !isPanelWork(work) ? [HEAVY_RUNS] : []),
     ...(serves('show_merge_card') ? [delivery(serves('open_change'))] : []),
