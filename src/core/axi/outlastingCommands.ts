@@ -1,5 +1,3 @@
-// Waits for task browsers.
-
 import type { ChannelReply } from '../../shared/axi/channel.ts';
 import { settledWithin } from '../common/settledWithin.ts';
 import type { ChannelCall } from './taskChannel.ts';

@@ -19,6 +19,7 @@ import { KeptProfile } from './captain/keptProfile.ts';
 import { PageFeed } from './captain/pageFeed.ts';
 import { serveProject } from './captain/projectFolder.ts';
 import { WebSignIns } from './captain/webSignIns.ts';
+import { browserOps } from './commands/browserOps.ts';
 import { CrewmateCommands } from './commands/crewmateCommands.ts';
 import { browserLookup, startConnectionGuard } from './guard/connectionGuard.ts';
 import { keptPagesIn } from './keptPages.ts';
@@ -135,16 +136,18 @@ function homeTaskBrowsers(
       return true;
     },
   });
+  const ops = browserOps((taskId) => commands.forTask(taskId));
   closing.defer(async () => {
     await browsers.closeAll();
     await Promise.all([starts.close(), profile.close(), engine.close()]);
   });
   return {
     ...{ browsers, hands, opens, feed, starts, signIns, profile },
-    /** The task's browser as its crewmate's commands drive it. */
-    forTask: (taskId: string) => commands.forTask(taskId),
+    /** Serves the command in the tasks' shells. */
+    ops,
     /** The task closed: nothing of its pages is left running. */
     async closeTask(taskId: string): Promise<void> {
+      ops.forget(taskId);
       await Promise.all([browsers.closeTask(taskId), starts.forget(taskId)]);
     },
   };

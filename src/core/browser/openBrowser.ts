@@ -26,6 +26,8 @@ export class OpenPage {
   chooser: HostFileChooser | undefined;
   /** The document that it showed last, or is on its way to. */
   lastUrl = '';
+  /** A site opened it, and it has not come to its first document yet. */
+  isArriving = false;
   /** A load that the crewmate asked for is under way. */
   loading = false;
   /** The task's own page, whose place this one with the captain's sign-ins has taken. */

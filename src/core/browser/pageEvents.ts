@@ -89,9 +89,11 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
       return isAllowed;
     },
     onNavigated(url) {
+      const { isArriving } = entry;
+      entry.isArriving = false;
       if (!isLive()) return;
       entry.forget(host.newBook(browser.taskId));
-      if (!entry.loading && !isWithCaptain(browser)) entry.moved = url;
+      if (!isArriving && !entry.loading && !isWithCaptain(browser)) entry.moved = url;
       entry.lastUrl = url;
       host.captain()?.onNavigated(browser, entry);
       host.changed(browser.taskId);
@@ -129,6 +131,8 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
         return;
       }
       const page = new OpenPage(host.newBook(browser.taskId), entry.isKept);
+      page.isArriving = true;
+      page.lastUrl = url;
       return {
         viewport: browser.size,
         ...(entry.isKept && { kept: true as const }),

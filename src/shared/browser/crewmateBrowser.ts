@@ -1,5 +1,3 @@
-// Waits for the browsers of tasks.
-
 import { z } from 'zod';
 import { BROWSER_KEYS, SCROLL_DIRECTIONS } from './browserKeys.ts';
 

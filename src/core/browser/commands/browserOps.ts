@@ -1,5 +1,3 @@
-// Waits for the home's wiring of task browsers.
-
 import { isAbsolute, join } from 'node:path';
 import type { z } from 'zod';
 import { browserCommand } from '../../../shared/browser/browserCommand.ts';
@@ -17,6 +15,8 @@ import { refusal } from './answers.ts';
 
 /** A shell without a time of its own is told after this that nobody can know. A page's start may take as long as a build. */
 const ANSWER_LIMIT_MS = 15 * 60_000;
+
+export type BrowserOps = ReturnType<typeof browserOps>;
 
 /** Serves the browser command of the tasks' shells. */
 export function browserOps(forTask: (taskId: string) => CrewmateBrowser) {

@@ -212,6 +212,8 @@ export class CrewmateCommands {
     const moved = await actions.act(action).finally(() => {
       entry.loading = false;
     });
+    // A page that it opened is still on its way.
+    if (browser.selected !== entry) await browser.selected.page.settle().catch(() => {});
     const reading = await readPage(browser, signal);
     const { title, url } = reading.page;
     const where = moved ? ` The page moved to ${url}: "${title}".` : ' The page did not move.';

@@ -163,7 +163,8 @@ export class PageStarts {
         cwd: folder,
         env: { ...withTaskShell(hostEnv(), this.#options.shellOf(taskId)), ...program.env },
         detached: process.platform !== 'win32',
-        stdio: ['ignore', output, output],
+        // Many development servers end as soon as their input does.
+        stdio: ['pipe', output, output],
         windowsHide: true,
       });
       const ended = new Promise<number | null>((resolve) => {
