@@ -64,6 +64,14 @@ test('the events of one pass reach every window together and in order, before th
   assert.deepEqual(eventsOf(window), [events, [last]], 'each event once');
   app.shell.core?.events.emit('amx:app:open-page', { url: 'https://code.example/' });
   assert(!window.pushes.some(({ channel }) => channel === 'amx:app:open-page'), "the program's own");
+
+  await webView.request(window, 'amx:cards:list');
+  const cards = app.shell.core?.services.cards;
+  cards?.addRecordedSteerwrightNote({ title: 'High tide', body: '<p>Until noon.</p>' });
+  cards?.flushBroadcast();
+  for (let turn = 0; turn < 50 && webView.notices.size === 0; turn += 1) await nextTurn();
+  const told = [...webView.notices].map(({ notice }) => notice.body);
+  assert.deepEqual(told, ['High tide\nUntil noon.'], 'whoever looks elsewhere hears of a card');
 });
 
 test('a look that one window changes is heard by all, and size keys each start from the size before', async (t) => {

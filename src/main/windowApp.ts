@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { dataPath } from '../core/common/dataFolder.ts';
 import type { HostCapabilities } from '../core/host.ts';
+import { cardsSnapshotSchema } from '../shared/cards/card.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { AnyCommandId } from '../shared/keyboard/commands.ts';
 import { speakChosenLanguage } from './computerLanguage.ts';
@@ -10,6 +11,7 @@ import { readFrameLib } from './frames/frameLib.ts';
 import { FrameMountRegistry } from './frames/frameMounts.ts';
 import { handleFrameProtocol } from './frames/frameProtocol.ts';
 import { panelFilesFrom } from './frames/panelFilesFrom.ts';
+import { CardNotifier } from './host/cardNotifier.ts';
 import { cardNotices } from './host/notifications.ts';
 import { secretRecoveryFiles } from './host/secrets/recoveryFiles.ts';
 import { appHandlers } from './ipc/appHandlers.ts';
@@ -61,11 +63,24 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
   const quit = () => end(null);
   const events = windowEvents(webView);
   const notifications = cardNotices(webView);
+  const notifier = new CardNotifier({
+    enabled: () => notifications.supported,
+    focused: () => webView.windows.some(({ focused }) => focused),
+    // The captain may have changed their mind in words, which no window hears of.
+    show: (notice) => {
+      shell.dispatch('amx:settings:notifications:get', []).then(
+        (isWanted) => isWanted && notifications.show(notice),
+        (error) => console.error('[ambrovex] a notice was not shown:', error),
+      );
+    },
+  });
   const frameLib = readFrameLib(pages);
   const shell: Shell = new Shell({
     app: host.app,
     windows: {
       restart: () => {
+        // Another home's cards are no news.
+        notifier.forget();
         for (const window of webView.windows) {
           window.reload().catch((error) => console.error('[ambrovex] a window stayed as it was:', error));
         }
@@ -91,6 +106,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     },
     tell: (...push) => {
       if (push[0] === 'amx:shell:preferences') keepTheme(userDataDir, push[1].appearance.theme);
+      if (push[0] === 'amx:cards') notifier.observe(push[1]);
       events.tell(...push);
     },
   });
@@ -163,6 +179,8 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
   const answer = answerPages(shell, handlers);
   webView.answerRequests(async (request) => {
     const answered = await answer(request);
+    const listed = request.channel === 'amx:cards:list' && cardsSnapshotSchema.safeParse(answered).data;
+    if (listed) notifier.seed(listed);
     // The person may press a new key at once.
     if (request.channel === 'amx:settings:keys:set') {
       await Promise.all(webView.windows.map((window) => commands.get(window)?.refresh()));
