@@ -127,5 +127,5 @@ export class LocalWindow {
 
 /** What the core keeps for each window by itself. Over the link all windows of a program are one. */
 function isForOneWindow(channel: CoreInvokeChannel): boolean {
-  return /^amx:(?:own-window|browser|plugins:mounts)\b/.test(channel);
+  return /^amx:(?:own-window:.*|browser:(?:un)?watch|plugins:mounts)$/.test(channel);
 }

@@ -82,6 +82,9 @@ test('a window shows another computer, follows it, and is home again once it is 
   const running = home.shell.core?.services.devices.versions().map(({ role, version }) => [role, version]);
   assert.deepEqual(running, [['view', view.host.app.version]]);
 
+  assert.equal(home.shell.core?.services.preferences.get().panels.enabled, true);
+  await until(() => view.shell.preferences?.get().panels.enabled);
+
   // What the home tells arrives once; how each window looks is its own.
   const core = home.shell.core;
   assert(core);

@@ -3,6 +3,7 @@ import { dialOrFind } from '../../core/connection/announcement.ts';
 import { HomeLink, type HomeLinkOptions, type LinkPush } from '../../core/connection/homeLink.ts';
 import type { JoinedHome, JoinedRecord } from '../../core/connection/joinedHome.ts';
 import type { HomeLinkState } from '../../core/connection/workLink.ts';
+import { OK } from '../../core/dispatcher/handlers.ts';
 import type { CoreEventSink } from '../../core/events.ts';
 import type { HostApp } from '../../core/host.ts';
 import { preferenceHandlers } from '../../core/preferences/handlers.ts';
@@ -26,6 +27,7 @@ import { type OpenPage, openOutside } from '../openOutside.ts';
 import { homeOnlyRequests } from './homeOnlyRequests.ts';
 import { SignInPages } from './signInPages.ts';
 import { createViewLook, HomePanels } from './viewLook.ts';
+import { WatchedBrowsers } from './watchedBrowsers.ts';
 
 type ViewPlace = Extract<ThisMac, { readonly role: 'view' }>;
 
@@ -63,6 +65,7 @@ export class ViewBackend {
   readonly #panels = new HomePanels();
   readonly #link: HomeLink;
   readonly #signIns: SignInPages;
+  readonly #browsers = new WatchedBrowsers((...asked) => this.#link.invoke(...asked));
   readonly #own: ReadonlyMap<string, (...args: readonly unknown[]) => unknown>;
   readonly #reached = Promise.withResolvers<void>();
   #contact: ViewPlace['contact'] = 'reaching';
@@ -114,9 +117,20 @@ export class ViewBackend {
     args: readonly unknown[],
     viewer?: BrowserViewer,
   ): Promise<InvokeResponse<Channel>>;
-  async dispatch(channel: CoreInvokeChannel, args: readonly unknown[]): Promise<unknown> {
+  async dispatch(
+    channel: CoreInvokeChannel,
+    args: readonly unknown[],
+    viewer?: BrowserViewer,
+  ): Promise<unknown> {
     const answer = this.#own.get(channel);
     if (answer) return Reflect.apply(answer, undefined, parseInvokeRequest(channel, args));
+    if (viewer && channel === 'amx:browser:watch') {
+      return this.#browsers.watch(...parseInvokeRequest(channel, args), viewer);
+    }
+    if (viewer && channel === 'amx:browser:unwatch') {
+      await this.#browsers.unwatch(...parseInvokeRequest(channel, args), viewer);
+      return OK;
+    }
     // A window that opens reads at once; whatever would change something is refused while the home is away.
     if (this.#welcomes === 0 && declarationOf(channel).effect === 'read') await this.#reached.promise;
     return this.#link.invoke(channel, args);
@@ -160,11 +174,15 @@ export class ViewBackend {
     if (how === 'reload') this.#caughtUp += 1;
     this.#isReplaying = how === 'replay' && missed > 0;
     this.#reached.resolve();
-    // The home says what its panels may do with each change alone.
-    this.#link.invoke('amx:settings:panels:get', []).then(
-      (panels) => this.#panels.follow(panels as InvokeResponse<'amx:settings:panels:get'>),
-      () => {},
-    );
+    // The line takes requests once this welcome is over.
+    queueMicrotask(() => {
+      this.#browsers.again();
+      // The home says what its panels may do with each change alone.
+      this.#link.invoke('amx:settings:panels:get', []).then(
+        (panels) => this.#panels.follow(panels as InvokeResponse<'amx:settings:panels:get'>),
+        () => {},
+      );
+    });
   }
 
   #follow(state: HomeLinkState): void {
@@ -209,6 +227,9 @@ export class ViewBackend {
         return;
       case 'amx:app:sign-in-ended':
         this.#signIns.end(push[1].id);
+        return;
+      case 'amx:browser:frame':
+        this.#browsers.show(push[1]);
         return;
       case 'amx:window:ask':
         void this.#answerAsk(push[1]);
