@@ -217,7 +217,7 @@ export class SecretsSettings {
   /** The values are whole where only what was decided about them is gone: whoever deleted that must not cost the person all. */
   #askToBeginAnew(): void {
     const { authentication, owner } = this.#host;
-    this.#ask(said('secretsBeginAnewTitle'), { kind: 'decisions' }, said('secretsBeginAnew'), async () => {
+    const beginAnew = async () => {
       const missing = await missingConfirmation(authentication);
       if (missing) return missing;
       const reason = 'Go on with your secrets, and without what was decided about them.';
@@ -227,16 +227,28 @@ export class SecretsSettings {
       if (!isConfirmed) return said('secretsWordsUnchanged');
       const opened = await owner.beginAnew();
       return said(typeof opened === 'string' ? 'secretsWordsUnavailable' : 'secretsWordsBegunAnew');
-    });
+    };
+    const [title, yes, no] = [
+      said('secretsBeginAnewTitle'),
+      said('secretsBeginAnew'),
+      said('secretsBeginAnewLater'),
+    ];
+    this.#ask(title, { kind: 'decisions' }, yes, beginAnew, no);
   }
 
-  #ask(title: Said, about: Question['about'], yes: Said, act: () => Promise<Said | undefined>): void {
+  #ask(
+    title: Said,
+    about: Question['about'],
+    yes: Said,
+    act: () => Promise<Said | undefined>,
+    no: Said = said('secretsKeep'),
+  ): void {
     const [keep, go] = [randomUUID(), randomUUID()];
     const asked: Question = {
       about,
       title: wordSaid(title) ?? '',
       answers: [
-        { pass: keep, label: wordSaid(said('secretsKeep')) ?? '' },
+        { pass: keep, label: wordSaid(no) ?? '' },
         { pass: go, label: wordSaid(yes) ?? '', danger: true },
       ],
     };

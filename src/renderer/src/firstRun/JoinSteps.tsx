@@ -5,6 +5,7 @@ import {
   gateElsewhere,
   gateElsewhereInstall,
   gateElsewhereLink,
+  gateElsewhereMake,
   gateElsewhereStart,
   gateJoinKind,
   gateJoinLink,
@@ -41,6 +42,10 @@ export function JoinElsewhere({ back }: { readonly back: ReactNode }) {
         <li>
           {gateElsewhereStart()}
           <CommandLine name="start" command="ambrovex run" />
+        </li>
+        <li>
+          {gateElsewhereMake()}
+          <CommandLine name="link" command="ambrovex link" />
         </li>
         <li>
           <LinkField label={gateElsewhereLink()} />

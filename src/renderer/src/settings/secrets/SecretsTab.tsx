@@ -134,7 +134,11 @@ function Secrets({ view, secrets }: { readonly view: SecretsView; readonly secre
           </Button>
         </SettingRow>
       )}
-      {question?.about.kind === 'decisions' && <SecretQuestion question={question} secrets={secrets} />}
+      {question?.about.kind === 'decisions' && (
+        <div className="secrets-note">
+          <SecretQuestion question={question} secrets={secrets} />
+        </div>
+      )}
       {confirmationHelp && (
         <p className="secrets-note">{secretsNoConfirmation({ command: confirmationHelp })}</p>
       )}
