@@ -43,6 +43,8 @@ const APP_PANEL_PAGES = {
   'knowledge/panel': 'src/panels/knowledge/panel.tsx',
   'knowledge/cards/browser': 'src/panels/knowledge/cards/browser.tsx',
   'automation/panel': 'src/panels/automation/panel.tsx',
+  'batches-panel/panel': 'src/panels/batches-panel/panel.tsx',
+  'batches-panel/cards/details': 'src/panels/batches-panel/cards/details.tsx',
   'observe/panel': 'src/panels/observe/panel.tsx',
   'now/panel': 'src/panels/now/panel.tsx',
   'now/cards/board': 'src/panels/now/cards/board.tsx',

@@ -4,6 +4,9 @@ import type { BatchesView } from '../../shared/records/batchesView.ts';
 type ShownTask = NonNullable<BatchesView['open']>['members'][number];
 type Repair = { readonly task: string; readonly own: boolean; readonly fixing: boolean };
 
+/** For so long people are shown a batch that has ended. */
+const SHOWN_MS = 24 * 60 * 60_000;
+
 /** Who repairs the held batch, as its record tells. */
 export function batchRepairOf({ open, fixes = [] }: BatchRecord): Repair | undefined {
   const { repair: task, members = [] } = open ?? {};
@@ -26,14 +29,19 @@ export function batchesView(
   {
     taskOf,
     labelOf,
+    name,
+    now,
   }: {
     readonly taskOf: (taskId: string) => ShownTask;
+    readonly name: string;
+    readonly now: number;
     readonly labelOf: (change: { readonly number?: number; readonly branch: string }) => string;
   },
 ): BatchesView {
-  const { line, open, ways } = record;
+  const { line, open, ways, finished = [] } = record;
   return {
     repoId,
+    name,
     waiting: line.length,
     ...(ways && { ways }),
     ...(open && {
@@ -45,5 +53,11 @@ export function batchesView(
         repair: repairView(batchRepairOf(record), taskOf),
       },
     }),
+    finished: finished
+      .filter(({ at }) => now - at < SHOWN_MS)
+      .map(({ branch, number, outcome, at }) => ({
+        label: labelOf({ branch, ...(number !== undefined && { number }) }),
+        ...{ outcome, at },
+      })),
   };
 }

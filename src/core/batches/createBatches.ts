@@ -32,6 +32,7 @@ export function createBatches({ settling, repoRegistry, repos, events }: Batches
     const repo = repoRegistry.get(projectId);
     const forge = repo && settling.forgeOf(repo);
     return batchesView(projectId, record, {
+      ...{ name: repo?.name ?? projectId, now: settling.now() },
       labelOf: (change) => forge?.label(change) ?? change.branch,
       taskOf(taskId) {
         const task = settling.tasks.get(taskId);
@@ -69,7 +70,12 @@ export function createBatches({ settling, repoRegistry, repos, events }: Batches
   return {
     batches,
     beforeDelivery: beforeDelivery(batches),
-    batchViews: () => repos.withBatches().flatMap(savedView),
+    /** Of projects with changes in line or in a batch, or with a batch that ended of late. */
+    batchViews: () =>
+      repos
+        .withBatches()
+        .flatMap(savedView)
+        .filter(({ waiting, open, finished }) => waiting > 0 || open || finished.length > 0),
   };
 }
 

@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { fieldNames } from '../../shared/common/fieldNames.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
 import { hasAutomations, hasKeptJobs, isAnythingKnown } from '../../shared/panels/panelGates.ts';
@@ -16,14 +17,16 @@ export interface PanelContents {
 
 /** The app's panels that stand on no rail now, because there is nothing for them to show. */
 export async function waitingPanels({ board, read }: PanelContents): Promise<readonly AppPanelId[]> {
-  const [known, automations, kept] = await Promise.all([
+  const [known, automations, kept, batches] = await Promise.all([
     read('amx:knowledge:collections'),
     read('amx:automation:list'),
     read('amx:automation:kept'),
+    read('amx:repos:batches'),
   ]);
   const hasContent: Partial<Record<AppPanelId, boolean>> = {
     now: onRail(board()),
     knowledge: isAnythingKnown(knowledgeCollectionsSchema.parse(known)),
+    'batches-panel': z.array(z.unknown()).parse(batches).length > 0,
     automation:
       hasAutomations(automationListSchema.parse(automations)) || hasKeptJobs(keptJobsViewSchema.parse(kept)),
   };

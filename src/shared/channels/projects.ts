@@ -44,7 +44,7 @@ export const projectRequests = {
     ...viewsRead,
   },
   'amx:repos:remove': { request: z.tuple([idSchema]), response: z.object(named), ...viewsChange },
-  /** Only of projects with changes in line or in a batch. */
+  /** Only of projects with changes in line or in a batch, or whose last one has just ended. */
   'amx:repos:batches': { request: noArguments, response: z.array(batchesViewSchema), ...viewsRead },
   'amx:repos:batch-answer': {
     request: z.tuple([idSchema, batchAnswerSchema]),

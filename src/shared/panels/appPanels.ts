@@ -9,11 +9,11 @@ import type { Layout } from '../records/layout.ts';
 import type { PlacedPanel } from './arrangement.ts';
 import type { PanelSize } from './manifest.ts';
 import type { PanelChangeName } from './panelChanges.ts';
-import { APP_PANEL_IDS, type AppPanelId, COMING_PANEL_IDS, PERSONAL_ID_PATTERN } from './panelId.ts';
+import { APP_PANEL_IDS, type AppPanelId, PERSONAL_ID_PATTERN } from './panelId.ts';
 import type { PanelPlaces } from './panelPlaces.ts';
 import type { PersonalSnapshot } from './snapshot.ts';
 
-/** One of the app's own panels, whether this build can show it yet or not. */
+/** One of the app's own panels. */
 export interface AppPanel extends PlacedPanel {
   readonly id: AppPanelId;
   readonly title: () => string;
@@ -59,11 +59,10 @@ export function knownPanels({ extensions }: Pick<PersonalSnapshot, 'extensions'>
 
 /** The panels that somebody can see, with what they are called. */
 export function namedPanels({ extensions }: Pick<PersonalSnapshot, 'extensions'>): PanelPlaces['panels'] {
-  const coming: readonly string[] = COMING_PANEL_IDS;
   return knownPanels({ extensions }).flatMap(({ id, placement, order }) => {
     const title =
       APP_PANELS.find((panel) => panel.id === id)?.title() ??
       extensions.find((each) => each.id === id)?.title;
-    return coming.includes(id) || title === undefined ? [] : { id, title, placement, order };
+    return title === undefined ? [] : { id, title, placement, order };
   });
 }

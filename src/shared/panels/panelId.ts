@@ -5,10 +5,6 @@ export const APP_PANEL_IDS = ['activity', 'now', 'batches-panel', 'knowledge', '
 export type AppPanelId = (typeof APP_PANEL_IDS)[number];
 export const KNOWLEDGE_PANEL = 'knowledge' satisfies AppPanelId;
 
-/** Those that this build can't show yet. */
-export const COMING_PANEL_IDS = ['batches-panel'] as const satisfies readonly AppPanelId[];
-export type ShownAppPanelId = Exclude<AppPanelId, (typeof COMING_PANEL_IDS)[number]>;
-
 /** The place where somebody without a panel of their own is offered to have one made. It is no panel. */
 export const CREATE_PANEL_ID = 'create-panel';
 

@@ -24,6 +24,7 @@ export const PANEL_READ_WORDS: Readonly<
   'observe.live': 'panelReadConversations',
   'observe.session': 'panelReadConversations',
   'observe.sessions': 'panelReadConversations',
+  'projects.batches': 'panelReadBatches',
   'projects.list': 'panelReadProjects',
   'quota.snapshot': 'panelReadAllowances',
   'settings.current': 'panelReadSettings',

@@ -5,6 +5,9 @@ import { type NamedRead, namedRead } from './namedRead.ts';
 
 const nothing = z.strictObject({});
 
+/** Batches that ended are shown for a day, and nothing tells when that is over. */
+const ENDED_LEAVE_MS = 15 * 60_000;
+
 /** A change of a project by one of its actions leaves a line in Activity. */
 const CHANGES_PROJECTS: readonly ZwEvent['type'][] = ['repo_setup', 'repo_configured', 'personalized'];
 
@@ -29,6 +32,13 @@ export const workReads = {
     args: z.strictObject({ words: z.string().max(TASK_SEARCH_MAX_CHARS) }),
     toRequest: ({ words }) => [words],
     invalidate: { events: ({ type }) => type === 'task_finished' },
+  }),
+  /** What goes into each project together. */
+  'projects.batches': namedRead({
+    channel: 'amx:repos:batches',
+    args: nothing,
+    toRequest: () => [],
+    invalidate: { pushes: ['amx:repos:batches'], everyMs: ENDED_LEAVE_MS },
   }),
   'projects.list': namedRead({
     channel: 'amx:projects:list',

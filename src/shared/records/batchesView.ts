@@ -7,6 +7,8 @@ const shownTask = { taskId: z.string(), key: z.string(), title: z.string() };
 /** How one project's batches stand, for people. */
 export const batchesViewSchema = z.object({
   repoId: z.string(),
+  /** The project's name. */
+  name: z.string(),
   /** How many approved changes wait for the next batch. */
   waiting: z.int(),
   /** The merges that the project allows, once they were read. */
@@ -22,5 +24,7 @@ export const batchesViewSchema = z.object({
       repair: z.object({ ...shownTask, own: z.boolean(), fixing: z.boolean() }).nullable(),
     })
     .optional(),
+  /** Those that ended in the last day, the newest first. */
+  finished: z.array(z.object({ label: z.string(), outcome: z.enum(['merged', 'closed']), at: z.number() })),
 });
 export type BatchesView = z.infer<typeof batchesViewSchema>;

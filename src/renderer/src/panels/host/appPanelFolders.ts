@@ -1,11 +1,13 @@
 import activity from '../../../../panels/activity/manifest.json' with { type: 'json' };
 import automation from '../../../../panels/automation/manifest.json' with { type: 'json' };
+import batches from '../../../../panels/batches-panel/manifest.json' with { type: 'json' };
 import knowledge from '../../../../panels/knowledge/manifest.json' with { type: 'json' };
 import now from '../../../../panels/now/manifest.json' with { type: 'json' };
 import { knowledgePanelOpenCommand, knowledgePanelOpenDirections } from '../../../../shared/i18n/messages.ts';
 import { openKnowledge } from '../../knowledge/openKnowledge.ts';
 import { activitySummary } from './activitySummary.ts';
 import { automationsSummary } from './automationsSource.ts';
+import { batchesSummary } from './batchesSource.ts';
 import type { AppPanelFolder } from './gatedPanels.ts';
 import { knowledgeSummary } from './knowledgeSource.ts';
 import { nowCommandWords } from './nowCommandWords.ts';
@@ -25,6 +27,7 @@ export const APP_PANEL_FOLDERS: readonly AppPanelFolder[] = [
     summary: knowledgeSummary,
     gate: 'knowledge',
   },
+  { id: 'batches-panel', manifest: batches, summary: batchesSummary, gate: 'batches' },
   { id: 'automation', manifest: automation, summary: automationsSummary, gate: 'automation' },
   { id: 'now', manifest: now, words: nowCommandWords, source: tasksContent, summary: tasksSummary },
 ];

@@ -1,6 +1,6 @@
 import { APP_PANELS } from '../../../../shared/panels/appPanels.ts';
 import type { PersonalManifest } from '../../../../shared/panels/manifest.ts';
-import type { ShownAppPanelId } from '../../../../shared/panels/panelId.ts';
+import type { AppPanelId } from '../../../../shared/panels/panelId.ts';
 import { ALWAYS, type PanelSource, type PanelSummary } from './panelSource.ts';
 import { BUILTIN_PLUGIN_ID } from './pluginHost.ts';
 import { type PluginManifest, parsePluginManifest, type SidePanel } from './pluginManifest.ts';
@@ -10,7 +10,7 @@ export type AppPanelGate = 'knowledge' | 'automation' | 'batches';
 
 /** A folder of `src/panels` that the window shows. */
 export interface AppPanelFolder {
-  readonly id: ShownAppPanelId;
+  readonly id: AppPanelId;
   /** Its `manifest.json`. */
   readonly manifest: Pick<PersonalManifest, 'reads' | 'sql' | 'moves' | 'cards' | 'header' | 'commands'>;
   /** What its header buttons and commands are called in the reader's language, by their names. */
