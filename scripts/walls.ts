@@ -35,6 +35,7 @@ const PAGE_ROOMS = [
   'panels',
   'conversation',
   'crewmate',
+  'taskBrowser',
   'lastTurn',
   'stage',
   'commands',

@@ -1,5 +1,3 @@
-// Waits for the page of a project.
-
 import { projectPageOpens } from '../i18n/messages.ts';
 
 /** What a card's button for a page of its project does, said after the page's path. */

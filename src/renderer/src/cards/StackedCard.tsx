@@ -17,6 +17,7 @@ import { HtmlCardBody } from './body/HtmlCardBody.tsx';
 import type { ShownBody } from './body/PrototypeBody.tsx';
 import { AfterMerge } from './frame/AfterMerge.tsx';
 import { AskedLine } from './frame/AskedLine.tsx';
+import { AttachmentStrip } from './frame/AttachmentStrip.tsx';
 import { CardActionButton } from './frame/CardActionButton.tsx';
 import { CardCorner, useKeyCap } from './frame/CardCorner.tsx';
 import { QuestionSteps } from './frame/QuestionSteps.tsx';
@@ -175,6 +176,7 @@ export function StackedCard({
           onReady();
         }}
       />
+      <AttachmentStrip card={card} />
       <SecretForm card={card} />
       <AfterMerge card={card} />
     </ResponseCard>

@@ -34,6 +34,7 @@ export const CARD_COMMANDS = {
   'cards.show-cards': press('[data-card-tab="cards"]'),
   'cards.show-activity': press('[data-card-tab="activity"]'),
   'cards.show-crewmate': press('[data-card-tab="crewmate"]'),
+  'cards.show-browser': press('[data-card-tab="browser"]'),
   'tabs.next': () => stepTab(1),
   'tabs.previous': () => stepTab(-1),
 
@@ -48,11 +49,14 @@ export const CARD_COMMANDS = {
   'find.next': stepFind('next'),
   'find.previous': stepFind('previous'),
 
+  'browser.control': press('[data-browser-control]'),
+  'browser.page': focusOn('[data-browser-page]'),
+
   'focus.card-actions': focusOn('[data-card-actions] button'),
   'focus.card-body': focusOn(BODY),
   'focus.card-reply': (shell) => {
     // On a narrow stage the thread stands where the card was.
-    const toCard = control('[data-thread-switch="card"]');
+    const toCard = control('[data-thread-switch="card"]') ?? control('[data-crew-unfold]');
     toCard?.click();
     const focus = () => focusOn('[data-message-field="reply"]')(shell);
     if (toCard) requestAnimationFrame(focus);

@@ -12,6 +12,8 @@ export function readWindowFacts(): WindowFacts {
   return {
     ...CLEAR,
     dialogOpen: modalOpen(),
+    browserReply: hasCardControl('[data-browser-state] [data-key-command="cards.thread"]'),
+    browserPointAt: hasCardControl('[data-browser-point]'),
     viewerOpen: document.querySelector(`${VIEWER} [data-picture]`) !== null,
     viewerPointAt: document.querySelector(`${VIEWER} [data-key-command="cards.point-at"]`) !== null,
     answerDoneReady: hasCardControl('[data-card-done]'),

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import {
   recordTabActivity,
+  recordTabBrowser,
   recordTabCards,
   recordTabCrewmate,
   recordTabInfo,
@@ -18,8 +19,9 @@ const TABS = {
   cards: recordTabCards,
   activity: recordTabActivity,
   crewmate: recordTabCrewmate,
+  browser: recordTabBrowser,
 } as const satisfies Record<TaskTab, () => string>;
-const ORDER: readonly TaskTab[] = ['info', 'cards', 'activity', 'crewmate'];
+const ORDER: readonly TaskTab[] = ['info', 'cards', 'activity', 'crewmate', 'browser'];
 
 export interface TaskCardTabsProps {
   readonly taskId: string;
@@ -32,7 +34,9 @@ export function TaskCardTabs({ taskId, shown }: TaskCardTabsProps) {
   const isProgram = useShellStore(
     ({ board }) => board?.tasks.find(({ id }) => id === taskId)?.program === true,
   );
-  const tabs = ORDER.filter((tab) => tab !== 'crewmate' || tab === shown || !isProgram);
+  const hasBrowser = useShellStore(({ taskBrowsers }) => taskBrowsers[taskId] !== undefined);
+  const missing = { crewmate: isProgram, browser: !hasBrowser } as Partial<Record<TaskTab, boolean>>;
+  const tabs = ORDER.filter((tab) => tab === shown || !missing[tab]);
   const show = (tab: TaskTab) => {
     shellStore.getState().showTaskTab(taskId, tab);
     // Each tab draws the strip anew, and the keyboard stays on it.

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
-import { useShellStore } from '../state/shell.ts';
+import { shellStore, useShellStore } from '../state/shell.ts';
 
 export interface ReadDetail {
   /** Undefined until it was read, null where it can't be. */
@@ -34,6 +34,8 @@ function detailReader(taskId: string, take: (detail: TaskDetail | null) => void)
   const readNow = async () => {
     const detail = await ambrovex.tasks.detail(taskId).catch(() => null);
     if (isHeard) take(detail);
+    // What was pushed while the line was down is lost.
+    shellStore.getState().applyBrowser(taskId, detail?.browser);
     return detail;
   };
   const start = () => {

@@ -1,16 +1,12 @@
-import { useEffect, useState } from 'react';
-import { CARD_LEAVE } from '../../../shared/cards/leave.ts';
-import { cardViewNotBuilt, cardViewView } from '../../../shared/i18n/messages.ts';
-import { CardCorner } from '../cards/frame/CardCorner.tsx';
-import { ResponseCard } from '../cards/frame/ResponseCard.tsx';
+import { useState } from 'react';
 import type { HeldEntryViewProps } from '../cards/heldEntryViewProps.ts';
 import { PastCardView } from '../cards/PastCardView.tsx';
 import { ConversationPage } from '../conversation/ConversationPage.tsx';
 import { CrewmateView } from '../crewmate/CrewmateView.tsx';
 import { PanelCardView } from '../panels/frame/PanelCardView.tsx';
 import { RecordCard } from '../records/RecordCard.tsx';
-import { shellStore } from '../state/shell.ts';
 import type { HeldEntryOf } from '../state/stack/heldEntry.ts';
+import { BrowserView } from '../taskBrowser/BrowserView.tsx';
 
 /** Draws an entry of the window's own. A task's record lives on behind the other tabs of its card, as it was left. */
 export function HeldEntryView({ entry, isShown, ...rest }: HeldEntryViewProps) {
@@ -38,24 +34,11 @@ function EntryOfKind({ entry, ...rest }: HeldEntryViewProps) {
       return <ConversationPage entry={entry} {...rest} />;
     case 'crewmate':
       return <CrewmateView entry={entry} {...rest} />;
+    case 'browser':
+      return <BrowserView entry={entry} {...rest} />;
     case 'panel-card':
       return <PanelCardView entry={entry} {...rest} />;
-    default:
-      return <MissingView {...rest} />;
+    case 'record':
+      return null;
   }
-}
-
-function MissingView({ onReady }: Pick<HeldEntryViewProps, 'onReady'>) {
-  useEffect(onReady, [onReady]);
-  return (
-    <ResponseCard
-      kind="task"
-      title={cardViewView()}
-      corner={
-        <CardCorner leave={CARD_LEAVE['window-panel']} onLeave={() => shellStore.getState().closeRecord()} />
-      }
-    >
-      <p className="card-words">{cardViewNotBuilt()}</p>
-    </ResponseCard>
-  );
 }

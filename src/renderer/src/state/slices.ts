@@ -1,4 +1,5 @@
 import { appearanceSlice } from './appearanceSlice.ts';
+import { browserSlice } from './browserSlice.ts';
 import { cardActions } from './cards/cardSliceActions.ts';
 import { cardReplies } from './cards/cardSliceReply.ts';
 import { cardThreads } from './cards/cardSliceThreads.ts';
@@ -25,6 +26,7 @@ import { stackSlice } from './stack/stackSlice.ts';
 export const SLICES = joinSlices({
   appearanceSlice,
   boardSlice,
+  browserSlice,
   cardActions,
   cardReplies,
   cardThreads,

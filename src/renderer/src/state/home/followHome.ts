@@ -3,6 +3,7 @@ import type { ShellStore } from '../shellStore.ts';
 import type { SettingsArrival } from './screenSlice.ts';
 
 export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
+  readonly browser: Pick<SteerwrightApi['browser'], 'onFact'>;
   readonly cards: Pick<SteerwrightApi['cards'], 'onList' | 'onNotified' | 'onThread' | 'takeNotified'>;
   readonly devices: Pick<SteerwrightApi['devices'], 'onThisMac'>;
   readonly models: Pick<SteerwrightApi['models'], 'onChanged'>;
@@ -54,6 +55,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
     api.cards.onThread(({ cardId, messages }) => {
       if (store.getState().threads[cardId]) applyThread(cardId, messages);
     }),
+    api.browser.onFact(({ taskId, fact }) => store.getState().applyBrowser(taskId, fact)),
     api.cards.onNotified(() => void showNotifiedCard(store, api)),
     api.devices.onThisMac(applyThisMac),
     api.tasks.onBoard(applyBoardPush),

@@ -29,7 +29,7 @@ export interface ConversationVisit {
   readonly fromFoot?: number;
 }
 
-export type TaskTab = RecordView | 'crewmate';
+export type TaskTab = RecordView | 'crewmate' | 'browser';
 
 /** The entries that the window itself puts on the stack; panels' cards have a slice of their own. */
 export interface HeldSlice {
@@ -84,10 +84,7 @@ export const heldSlice: Slice<HeldSlice, HeldApi> = ({ set, get, api }) => {
   return {
     openRecord: (taskId, openedFrom) =>
       show({ ...recordEntry(taskId), ...(openedFrom !== undefined && { openedFrom }) }),
-    showTaskTab: (taskId, tab) =>
-      set((state) =>
-        withEntryShown(state, tab === 'crewmate' ? crewmateEntry(taskId) : recordEntry(taskId, tab)),
-      ),
+    showTaskTab: (taskId, tab) => set((state) => withEntryShown(state, tabEntry(taskId, tab))),
     openBrowserView(taskId, from) {
       const entry = browserEntry(taskId, from);
       const open = get().records.find((other) => other.held === 'browser' && other.id === entry.id);
@@ -149,6 +146,11 @@ export const heldSlice: Slice<HeldSlice, HeldApi> = ({ set, get, api }) => {
     },
   };
 };
+
+function tabEntry(taskId: string, tab: TaskTab): HeldEntry {
+  if (tab === 'crewmate') return crewmateEntry(taskId);
+  return tab === 'browser' ? browserEntry(taskId) : recordEntry(taskId, tab);
+}
 
 /**
  * The card that asked for a task's browser, while its author has yet to answer the reply under it: put aside, it comes
