@@ -6,10 +6,10 @@ import { type Collections, type FreezeLine, freezeLineSchema } from './freezeLin
 import type { FreezeTally } from './freezeTally.ts';
 import type { Beat, ToWatchdog, Watch } from './watchdog/messages.ts';
 
-const BEAT_MS = 100;
+const BEAT_MS = 150;
 /** Asking for the window's state costs more than all the rest of a beat. */
-export const WINDOW_READ_BEATS = 10;
-const PROBE_ROUNDS = 2_000;
+export const WINDOW_READ_BEATS = 7;
+const PROBE_ROUNDS = 500;
 
 const recoveredSchema = z.object({ recovered: z.literal(true) });
 const fullSchema = z.object({ detail: z.object({ kind: z.literal(constants.NODE_PERFORMANCE_GC_MAJOR) }) });

@@ -9,7 +9,7 @@ import { readMainStack } from './mainStack.ts';
 import type { Beat } from './messages.ts';
 
 /** With no beat for this long, the main thread counts as stalled. */
-export const FREEZE_THRESHOLD_MS = 300;
+export const FREEZE_THRESHOLD_MS = 320;
 /** So late a look says that this thread was held up as well, as on a computer that stood still. */
 const LATE_LOOK_MS = 100;
 /** The steady clock stands still while the computer sleeps, and the one since its start goes on. */
@@ -24,6 +24,10 @@ export interface StallWatchOptions {
   readonly tell: (line: FinishedFreeze) => void;
 }
 
+/** Reading a stack costs the main thread tens of milliseconds: on a computer that is out of breath, only now and then. */
+const CAPTURES_AT_ONCE = 10;
+const CAPTURE_AGAIN_MS = 30_000;
+
 interface HeardBeat {
   readonly beat: Beat;
   readonly steadyMs: number;
@@ -37,8 +41,8 @@ interface HeardBeat {
 interface Stall {
   readonly incidentId: string;
   readonly mark: StepMark;
-  readonly captureRequestedAt: Date;
-  readonly endCapture: () => void;
+  /** Absent where its stack wasn't asked for. */
+  readonly capture?: { readonly requestedAt: Date; readonly end: () => void };
   captured?: { readonly at: Date; readonly frames: readonly StackFrame[] };
 }
 
@@ -49,6 +53,8 @@ export class StallWatch {
   #stall: Stall | undefined;
   #window: WindowState | undefined;
   #fastestNs = Number.POSITIVE_INFINITY;
+  /** When the last stacks were asked for. */
+  #captures: readonly number[] = [];
   #look: NodeJS.Timeout | undefined;
   #lookDue = 0;
 
@@ -68,7 +74,7 @@ export class StallWatch {
 
   stop(): void {
     clearTimeout(this.#look);
-    this.#stall?.endCapture();
+    this.#stall?.capture?.end();
   }
 
   #lookLater(): void {
@@ -89,24 +95,34 @@ export class StallWatch {
   #stalled(at: Date): void {
     const incidentId = randomId(16);
     this.#options.record.started(incidentId, at);
-    const stall: Stall = {
-      incidentId,
-      mark: this.#options.mark(),
-      captureRequestedAt: new Date(),
-      endCapture: readMainStack((frames) => {
-        stall.captured = { at: new Date(), frames };
-      }),
-    };
+    const mark = this.#options.mark();
+    if (!this.#mayCapture()) {
+      this.#stall = { incidentId, mark };
+      return;
+    }
+    const requestedAt = new Date();
+    const end = readMainStack((frames) => {
+      stall.captured = { at: new Date(), frames };
+    });
+    const stall: Stall = { incidentId, mark, capture: { requestedAt, end } };
     this.#stall = stall;
   }
 
+  #mayCapture(): boolean {
+    const now = performance.now();
+    const recent = this.#captures.filter((at) => now - at < CAPTURES_AT_ONCE * CAPTURE_AGAIN_MS);
+    const isAllowed = recent.length < CAPTURES_AT_ONCE;
+    this.#captures = isAllowed ? [...recent, now] : recent;
+    return isAllowed;
+  }
+
   #finish(stall: Stall, before: HeardBeat, after: HeardBeat): void {
-    stall.endCapture();
+    stall.capture?.end();
     const { record, build, tell } = this.#options;
     const wallMs = after.steadyMs - before.steadyMs;
     const cpuMs = (cpuMicros(after.beat) - cpuMicros(before.beat)) / 1_000;
     const sleptMs = after.sinceBootMs - before.sinceBootMs - wallMs;
-    const { incidentId, mark, captured, captureRequestedAt } = stall;
+    const { incidentId, mark, captured, capture } = stall;
     const { gc } = after.beat;
     const line: FinishedFreeze = {
       incidentId,
@@ -115,7 +131,7 @@ export class StallWatch {
       cpuMs,
       frames: [...(captured?.frames ?? [])],
       ...(cpuMs < wallMs * WAITED_BELOW && { uncertain: 'waited' as const }),
-      captureRequestedAt: captureRequestedAt.toISOString(),
+      ...(capture && { captureRequestedAt: capture.requestedAt.toISOString() }),
       ...(captured && { capturedAt: captured.at.toISOString() }),
       build,
       ...(this.#window && { window: this.#window }),
