@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { makePages } from '../scripts/pages.ts';
+import { answersAt } from '../src/core/browser/starts/localPort.ts';
 import { CLAUDE_PROVIDER_ID } from '../src/shared/providers.ts';
 import { StandInClaude } from './standins/claude/standIn.ts';
+import { freePort } from './standins/freePort.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { grokHere } from './standins/grokHere.ts';
 import type { ModelAnswer, ModelRequest, ModelServer } from './standins/modelServer.ts';
@@ -13,6 +18,22 @@ import { unnamedPlaces } from './standins/unnamedPlaces.ts';
 import { Vendors } from './standins/vendors.ts';
 
 const projects = repositoriesFolder();
+const DEVELOPMENT_SERVER = fileURLToPath(new URL('../node_modules/.bin/esbuild', import.meta.url));
+const SHOP = `<title>Shop</title>
+<form onsubmit="event.preventDefault(); setTimeout(() => thanks.append('Thanks, ', this.who.value), 300)">
+<label>Name <input name="who"></label><button>Buy</button></form>
+<p id="thanks"></p><a href="/terms.html" target="_blank">Terms</a>`;
+
+/** How a crewmate tries a page in its browser, with what it was told in a file. */
+function tryPage(port: number): string {
+  const serve = `${DEVELOPMENT_SERVER} --servedir=. --serve=127.0.0.1:${port}`;
+  const steps = [
+    `open http://localhost:${port}/ --start '${serve}' --within 60`,
+    ...['fill @g1:e1 Ann', 'click @g1:e2', 'wait Thanks, Ann', 'screenshot bought', 'click @g1:e3'],
+    ...['closepage 2', 'stop'],
+  ];
+  return steps.map((step) => `ambrovex-browser-axi ${step} >> tried.txt || exit`).join('; ');
+}
 const MODELS = ['claude-opus-5-5', 'claude-sonnet-5-5', 'claude-haiku-5-5'];
 
 interface Runtime {
@@ -61,7 +82,11 @@ for (const { name, tool, inBackground, start } of runtimes) {
     const home = await start(t, folder, server);
     t.after(() => home.core.dispose());
     const { tasks, repoRegistry, supervisor } = home.core.services;
-    const path = repository(join(projects, name.replace(/\W+/g, '-')), { 'greeting.txt': 'Hello, wrold.\n' });
+    const path = repository(join(projects, name.replace(/\W+/g, '-')), {
+      ...{ 'greeting.txt': 'Hello, wrold.\n', '.gitignore': 'tried.txt\n' },
+      ...{ 'index.html': SHOP, 'terms.html': '<title>Terms</title><h1>Our terms</h1>' },
+    });
+    const [port] = await Promise.all([freePort(), makePages()]);
     const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
     const call = (toolName: string, args: Readonly<Record<string, unknown>>): ModelAnswer => ({
       calls: [{ name: tool(toolName), args }],
@@ -77,7 +102,7 @@ for (const { name, tool, inBackground, start } of runtimes) {
         assert.equal(isAccountAtWork(), true);
         // The captain speaks while the crewmate's first command is about to run.
         await home.say('Tell it to keep the comma.');
-        const check = `sed -i s/wrold/world/ greeting.txt; git commit -qam 'Mend the greeting'; while [ ! -e done ]; do sleep 0.1; done; echo checked`;
+        const check = `sed -i s/wrold/world/ greeting.txt; git commit -qam 'Mend the greeting'; ${tryPage(port)}; while [ ! -e done ]; do sleep 0.1; done; echo checked`;
         return inBackground(check);
       }
       if (/checked/.test(last.text)) {
@@ -109,6 +134,14 @@ for (const { name, tool, inBackground, start } of runtimes) {
     assert.equal(git(path, 'show', `${task.branch}:greeting.txt`), 'Hello, world.');
     assert.equal(git(path, 'log', '-1', '--format=%an', task.branch), 'Captain');
     assert(crewSaw.join('\n').includes('Keep the comma.'));
+    const tried = readFileSync(join(task.worktreeDir, 'tried.txt'), 'utf8');
+    assert.match(
+      tried,
+      /Found "Thanks, Ann" on line 4[\s\S]*heading "Our terms"[\s\S]*did: Stopped this task's browser/,
+    );
+    assert(existsSync(/^picture: (.*bought\.png)$/m.exec(tried)?.[1] ?? ''), tried);
+    // The page's program ends with its browser.
+    while (await answersAt({ host: 'localhost', port })) await nextTurn();
     assert.deepEqual(unnamedPlaces(folder), []);
     const reports = tasks
       .timeline(task.id)

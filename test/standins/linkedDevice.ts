@@ -1,5 +1,3 @@
-import { once } from 'node:events';
-import { createServer } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
@@ -9,6 +7,7 @@ import { HomeLink, type HomeLinkOptions, type LinkPush } from '../../src/core/co
 import { DevicePairing } from '../../src/core/devices/devicePairing.ts';
 import { createCoreEventBus } from '../../src/core/events.ts';
 import type { DeviceGrant, DeviceKind } from '../../src/shared/records/device.ts';
+import { freePort } from './freePort.ts';
 import { testFolder } from './testCore.ts';
 
 /** A home's end of the link on loopback, over a core that the test plays. */
@@ -53,15 +52,6 @@ export async function pairedDevice(
   const { link } = devices.invite({ kind });
   await home.settled();
   return claimLink(link, { kind, name: `A ${kind}`, window: true });
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  server.close();
-  await once(server, 'close');
-  return typeof address === 'object' && address ? address.port : 0;
 }
 
 /** The device's end, with what it heard. */

@@ -1,25 +1,16 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { freePort } from '../../../../test/standins/freePort.ts';
 import { AgentPrograms } from '../../processes/agentPrograms.ts';
 import { answersAt, localPortOf, ownerOfPort } from './localPort.ts';
 import { PageStarts } from './pageStarts.ts';
 
 /** Serves the port after a moment, as a development server does. */
 const SERVES = `"${process.execPath}" -e 'require("http").createServer((_, r) => r.end("hello")).listen(PORT, "127.0.0.1")'`;
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return typeof address === 'object' && address ? address.port : 0;
-}
 
 async function startsHere(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'page-starts-'));
