@@ -32,7 +32,7 @@ export interface ProcessReading {
 const TICK_MS = 10;
 const KIB = 1_024;
 /** The core answers others after each such piece of a look. */
-const SLICE_MS = 4;
+const SLICE_MS = 2;
 const PS_LIMIT_MS = 10_000;
 
 /** Every process of this computer now; null where its list can't be read. */
