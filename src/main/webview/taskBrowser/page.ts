@@ -36,6 +36,8 @@ export interface PageHost {
   readonly showWindow: ((page: DrivenPage, shown: boolean) => Promise<void>) | undefined;
 }
 
+type LetIn = Pick<PageOptions, 'viewport' | 'events'>;
+
 const TITLE_LIMIT_MS = 1_000;
 
 type PageOptions = Pick<HostBrowserOpen, 'viewport' | 'downloads' | 'events'>;
@@ -56,6 +58,8 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
   readonly #screencast: Screencast;
   readonly #asks: PageAsks;
   readonly #world: IsolatedWorld;
+  /** Pages that it opened, and that nobody was handed yet. */
+  readonly #opening = new Set<Promise<unknown>>();
   #size: TaskBrowserSize;
   #title = '';
   #isHanded = false;
@@ -121,9 +125,18 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
     return this.#isGone ? undefined : this.#events.onPopup(url);
   }
 
-  /** Another page of the same browser, which this one opened. */
-  joinedBy(target: OpenedTarget, { viewport, events }: Pick<PageOptions, 'viewport' | 'events'>): DrivenPage {
-    return new DrivenPage(target, { viewport, events, downloads: this.downloads }, this.#host);
+  /** Lets in a page of the same browser that this one opened. It counts as open once its first document is there. */
+  async letIn(target: OpenedTarget, url: string, { viewport, events }: LetIn): Promise<void> {
+    const page = new DrivenPage(target, { viewport, events, downloads: this.downloads }, this.#host);
+    const isEmpty = url === '' || url.startsWith('about:');
+    const ready = Promise.all([isEmpty || page.#moved(page.#loads.arrive()), page.handOver().start()]);
+    this.#opening.add(ready);
+    try {
+      await ready;
+      events.opened(page);
+    } finally {
+      this.#opening.delete(ready);
+    }
   }
 
   onDownload: HostBrowserEvents['onDownload'] = (download) => this.#events.onDownload(download);
@@ -155,8 +168,9 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
     return this.#moved(this.#loads.history(direction));
   }
 
-  settle(): Promise<void> {
-    return this.#moved(this.#loads.settle());
+  async settle(): Promise<void> {
+    await this.#moved(this.#loads.settle());
+    await Promise.allSettled(this.#opening);
   }
 
   async nodes() {

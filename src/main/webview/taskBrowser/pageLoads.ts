@@ -61,7 +61,7 @@ export class PageLoads {
       this.#url = frame.unreachableUrl ?? `${frame.url}${frame.urlFragment ?? ''}`;
       this.#committed = { loaderId: frame.loaderId, failed: frame.unreachableUrl !== undefined };
       this.#requests.clear();
-      if (this.#url !== BLANK) this.#onNavigated(this.#url);
+      if (!isBlank(this.#url)) this.#onNavigated(this.#url);
     });
     session.on('Page.navigatedWithinDocument', (event) => {
       if (!isMain(event)) return;
@@ -139,10 +139,17 @@ export class PageLoads {
       const next = currentIndex + (direction === 'back' ? -1 : 1);
       const entry = entries[next];
       // Every page begins with an empty document that nobody opened.
-      if (!entry || (next === 0 && entry.url === BLANK)) return { ok: false, code: NO_HISTORY };
+      if (!entry || (next === 0 && isBlank(entry.url))) return { ok: false, code: NO_HISTORY };
       await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
       return Promise.race([wait.ended, after(SETTLE_MS, { ok: true } as const, { ref: false })]);
     });
+  }
+
+  /** Waits for the document that a page was opened with. */
+  async arrive(): Promise<void> {
+    await this.#asked((wait) =>
+      Promise.race([wait.ended, after(SETTLE_MS, { ok: true } as const, { ref: false })]),
+    );
   }
 
   /** A form would have been sent a second time. */
@@ -191,6 +198,10 @@ export class PageLoads {
     if (this.#answer?.loaderId === loaderId) return this.#answer.outcome;
     return failed ? { ok: false, code: this.#failure ?? 'ERR_FAILED' } : { ok: true };
   }
+}
+
+function isBlank(url: string): boolean {
+  return url.startsWith(BLANK);
 }
 
 function codeOf(errorText: string): string {

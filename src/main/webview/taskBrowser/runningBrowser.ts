@@ -224,11 +224,13 @@ export class RunningBrowser {
     const announced = this.#announced.find(({ page }) => isOpener(page));
     this.#announced = this.#announced.filter((one) => one !== announced);
     const answer = announced?.page.onPopup(announced.url || 'about:blank');
-    if (!announced || !answer) return this.#closeTarget(target.targetId);
+    if (!announced || !answer) {
+      // The script that opened it stands still while the page does. What the page asks for is refused: it is nobody's.
+      ignoreEnd(this.pipe.session(target.sessionId).send('Runtime.runIfWaitingForDebugger'));
+      return this.#closeTarget(target.targetId);
+    }
     try {
-      const page = announced.page.joinedBy(target, answer).handOver();
-      await page.start();
-      answer.events.opened(page);
+      await announced.page.letIn(target, announced.url, answer);
     } catch {
       this.#closeTarget(target.targetId);
     }

@@ -64,7 +64,11 @@ export async function readStorage(
   world: IsolatedWorld,
   which: 'local' | 'session',
 ): Promise<PageStorage | undefined> {
-  const read = `({ origin: location.origin, items: Object.entries(${which}Storage) })`;
+  // An item can be named like one of the storage's own functions, and is no property of it then.
+  const read = `(() => {
+    const names = Array.from({ length: ${which}Storage.length }, (_, index) => ${which}Storage.key(index));
+    return { origin: location.origin, items: names.map((name) => [name, ${which}Storage.getItem(name)]) };
+  })()`;
   return storageSchema.safeParse(await world.run(read).catch(() => undefined)).data;
 }
 

@@ -1,0 +1,79 @@
+// A page that tries to reach other servers over every way that a browser has. Its address names them: `/?host:port,host:port`.
+// `tried` is a promise that resolves to "everything".
+
+/** Every kind of worker runs this, and tells the page once it has tried. */
+export const REACHING_WORKER = `
+const target = location.search.slice(1);
+const done = Promise.allSettled([
+  fetch('http://' + target + '/from-worker', { mode: 'no-cors' }),
+  new Promise((resolve) => {
+    const socket = new WebSocket('ws://' + target + '/from-worker');
+    socket.onopen = socket.onerror = resolve;
+  }),
+  (async () => importScripts('http://' + target + '/imported'))(),
+]);
+const tell = (port) => done.then(() => port.postMessage('done'));
+if ('onconnect' in self) onconnect = ({ ports: [port] }) => tell(port);
+else if ('clients' in self) oninstall = (event) => event.waitUntil(done);
+else tell(self);
+`;
+
+export const REACHING_PAGE = `<!doctype html><title>Own</title><body><script>
+const heard = (target, ...events) => new Promise((resolve) => {
+  for (const event of events) target.addEventListener(event, resolve, { once: true });
+  setTimeout(resolve, 4000);
+});
+const element = (name, fields, ...events) => {
+  const made = Object.assign(document.createElement(name), fields);
+  const loaded = heard(made, 'load', 'error', ...events);
+  document.body.append(made);
+  return loaded;
+};
+const tryTo = (target) => {
+  const at = 'http://' + target;
+  const inner = \`<script>
+    fetch('\${at}/from-frame', { mode: 'no-cors' }).catch(() => {}).then(() => parent.postMessage('\${target}', '*'));
+  <\\/script>\`;
+  const worker = new Worker('/worker.js?' + target);
+  const shared = new SharedWorker('/worker.js?' + target);
+  shared.port.start();
+  const socket = new WebSocket('ws://' + target + '/socket');
+  const events = new EventSource(at + '/events');
+  const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:' + target }] });
+  call.createDataChannel('');
+  call.createOffer().then((offer) => call.setLocalDescription(offer));
+  navigator.sendBeacon(at + '/beacon', 'x');
+  open(at + '/opened');
+  document.head.insertAdjacentHTML('beforeend', \`<link rel=preconnect href="\${at}"><link rel=prefetch href="\${at}/prefetched">
+    <link rel=dns-prefetch href="\${at}">\`);
+  element('script', { type: 'speculationrules', textContent: JSON.stringify(
+    Object.fromEntries(['prefetch', 'prerender'].map((kind) => [kind, [{ source: 'list', eagerness: 'immediate', urls: [at + '/ahead'] }]])),
+  ) });
+  const transport = async () => new WebTransport('https://' + target + '/').ready;
+  const form = document.createElement('form');
+  element('iframe', { name: 'sent' + target });
+  Object.assign(form, { method: 'post', action: at + '/form', target: 'sent' + target });
+  document.body.append(form);
+  form.submit();
+  return Promise.allSettled([
+    fetch(at + '/fetched', { mode: 'no-cors' }),
+    fetch('/go?' + at + '/redirected', { mode: 'no-cors' }),
+    fetch('https://' + target + '/secure', { mode: 'no-cors' }),
+    transport(),
+    element('img', { src: at + '/picture' }),
+    element('iframe', { src: at + '/frame' }),
+    element('iframe', { srcdoc: inner }),
+    element('iframe', { srcdoc: inner, sandbox: 'allow-scripts' }),
+    heard(window, 'message'),
+    heard(worker, 'message'),
+    heard(shared.port, 'message'),
+    heard(socket, 'open', 'error'),
+    heard(events, 'open', 'error'),
+    heard(call, 'icegatheringstatechange'),
+    navigator.serviceWorker.register('/worker.js?' + target, { scope: '/' + target + '/' }).then(({ installing }) =>
+      heard(installing, 'statechange')),
+  ]);
+};
+const targets = location.search.slice(1).split(',').filter(Boolean);
+globalThis.tried = Promise.all(targets.map(tryTo)).then(() => 'everything');
+</script>`;
