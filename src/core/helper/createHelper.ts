@@ -4,6 +4,7 @@ import { agentAreas } from '../agentAreas.ts';
 import { initOverflowDir } from '../attachments/overflow.ts';
 import { ClaudeAuthBackend } from '../claude/signIn.ts';
 import { createClock } from '../clock/createClock.ts';
+import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import { ownComputerName } from '../connection/ownName.ts';
 import type { WorkHome } from '../connection/workLink.ts';
 import { createCoreEventBus } from '../events.ts';
@@ -20,6 +21,9 @@ import type { PlacedTasks } from './placedTasks.ts';
 import { SessionHost } from './sessionHost.ts';
 import { workFolder } from './workFolder.ts';
 import { WorkingCopies } from './workingCopies.ts';
+
+/** What is deleted lies there for days already. */
+const SWEEP_MS = 12 * 60 * TICK_PERIOD_MS;
 
 export interface HelperGround {
   /** A host whose data folder is the work folder. */
@@ -46,6 +50,8 @@ export async function createHelper({ host, home, tasks, closing, onProblem }: He
   });
   const { services } = areas;
   areas.start({ steerwright: { holdSeatFor: () => () => {} }, readingsHold: () => undefined });
+  const sweep = () => tasks.sweep(ticker.now());
+  closing.defer(ticker.register('closed-placed-tasks', SWEEP_MS, sweep));
   ticker.start();
   await captureLoginPath();
 

@@ -5,6 +5,7 @@ import { placedTaskFolders, placedTaskIdSchema } from '../../shared/link/placedW
 import { errorCode } from '../common/errorCode.ts';
 import { NumberedLog } from '../common/numberedLog.ts';
 import { RecordFile } from '../common/recordFile.ts';
+import { removeAll } from '../common/removeWhole.ts';
 import type { WorkHome } from '../connection/workLink.ts';
 import { EventLine } from './eventLine.ts';
 import { OrderBook } from './orderBook.ts';
@@ -21,8 +22,8 @@ const exitSchema = z.object({
 export type PlacedJobExit = Readonly<z.infer<typeof exitSchema>>;
 
 const stateSchema = z.object({
-  /** For good, by the home's order. */
-  closed: z.boolean(),
+  /** When the home closed it, which is for good. */
+  closedAt: z.number().nullable(),
   /** What goes on with the conversation that the task has here. */
   conversation: z.object({ backend: z.enum(['claude', 'pi']), token: z.string() }).nullable(),
   /** Ends of jobs that the home hasn't answered yet. */
@@ -30,7 +31,10 @@ const stateSchema = z.object({
 });
 type State = Readonly<z.infer<typeof stateSchema>>;
 
-const NEW: State = { closed: false, conversation: null, exits: [] };
+const NEW: State = { closedAt: null, conversation: null, exits: [] };
+
+/** For so long the home can still copy what a closed task has here. */
+const CLOSED_KEPT_MS = 7 * 24 * 60 * 60 * 1_000;
 
 /** What this computer keeps of one task: how it stands, what it was ordered, and what its home still has to hear. */
 export class PlacedTask {
@@ -126,6 +130,17 @@ export class PlacedTasks {
     return namesIn(this.#folder.tasks).flatMap((name) =>
       placedTaskIdSchema.safeParse(name).success ? this.get(name) : [],
     );
+  }
+
+  /** Deletes what is left of work that was closed a week ago, and of which the home keeps all that was told. */
+  sweep(now: number): void {
+    for (const task of this.all()) {
+      const { closedAt, exits } = task.state();
+      const isDone = closedAt !== null && exits.length === 0 && task.events.seq === task.events.dropped;
+      if (!isDone || now - closedAt < CLOSED_KEPT_MS) continue;
+      this.#tasks.delete(task.id);
+      void removeAll(task.folders.root);
+    }
   }
 
   async close(): Promise<void> {

@@ -13,7 +13,12 @@ export function rosterOf(
   const rows = tasks.all().map((task): PlacedRosterTask => {
     const held = heldOf(task.id);
     return {
-      ...{ task: task.id, open: held !== undefined, closed: task.state().closed, seq: task.events.seq },
+      ...{
+        task: task.id,
+        open: held !== undefined,
+        closed: task.state().closedAt !== null,
+        seq: task.events.seq,
+      },
       ...(held?.turn && { running: held.turn }),
       ...(held && { state: held.state() }),
     };

@@ -152,7 +152,7 @@ export class SessionHost {
   }
 
   async #open(task: PlacedTask, spec: PlacedSpec): Promise<WorkOrderResponse<'amx:session:open'>> {
-    if (task.state().closed) throw new Error(`The conversation of task ${task.id} opens no more.`);
+    if (task.state().closedAt !== null) throw new Error(`The conversation of task ${task.id} opens no more.`);
     const held = this.#held.get(task.id);
     if (held && (spec.reattach || held.isWorking || (!spec.anew && held.runsOn(spec)))) {
       return { state: held.state() };
@@ -218,14 +218,14 @@ export class SessionHost {
   }
 
   async #close(task: PlacedTask): Promise<WorkOrderResponse<'amx:session:close'>> {
-    if (task.state().closed) return { ok: true };
+    if (task.state().closedAt !== null) return { ok: true };
     const { jobs, endLeftovers, onProblem } = this.#options;
     await this.#letGo(task);
     jobs.killForOwner(task.id);
     const leftovers = await endLeftovers(task.id).catch((error: unknown) => {
       onProblem(`could not stop what ${task.id} left running: ${errorWords(error)}`);
     });
-    task.change({ closed: true, exits: [] });
+    task.change({ closedAt: this.#options.now(), exits: [] });
     await rm(task.folders.temp, { recursive: true, force: true });
     return {
       ok: true,

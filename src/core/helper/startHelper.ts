@@ -52,6 +52,13 @@ export function startHelper(options: StartHelperOptions): HelperStart {
   return { ok: false, reason: 'not-joined' };
 }
 
+/** As the list of computers names them. */
+const SYSTEMS: Readonly<Partial<Record<NodeJS.Platform, string>>> = {
+  darwin: 'macos',
+  linux: 'linux',
+  win32: 'windows',
+};
+
 class WorkRun implements HelperRun {
   readonly #options: StartHelperOptions;
   readonly #joined: JoinedHome;
@@ -73,6 +80,7 @@ class WorkRun implements HelperRun {
     this.#joined = new JoinedHome(dir);
     this.#link = new HomeLink({
       ...{ grant, as: 'work', appVersion, onPush: () => {}, now: Date.now, dial: dialOrFind() },
+      system: { system: SYSTEMS[process.platform] ?? process.platform },
       ...(homeNumber !== undefined && { homeNumber }),
       ...options.link,
     });
@@ -80,6 +88,7 @@ class WorkRun implements HelperRun {
     this.#link.answerOrders((channel, args) => this.#answer(channel, args));
     this.#link.onState((state) => this.#follow(state));
     this.#link.start();
+    this.#tasks.sweep(Date.now());
     if (leftSomething(dir, this.#tasks)) void this.#load().catch(() => {});
   }
 
@@ -99,12 +108,19 @@ class WorkRun implements HelperRun {
     await this.#stopping;
   }
 
+  /** An order that the end of the run cuts off gets no answer: the home then asks the next run again. */
   async #answer(channel: string, args: readonly unknown[]): Promise<unknown> {
-    if (this.#stopping) throw new Error('This computer stops its work.');
+    const unanswered = new Promise<never>(() => {});
+    if (this.#stopping) return unanswered;
     if (channel === 'amx:session:roster' && !this.#helper) {
       return rosterOf(workFolder(this.#options.dir), this.#tasks);
     }
-    return (await this.#load()).answer(channel, args);
+    try {
+      return await (await this.#load()).answer(channel, args);
+    } catch (error) {
+      if (this.#stopping) return unanswered;
+      throw error;
+    }
   }
 
   /** What holds crewmates is loaded once, when it is first needed. */
