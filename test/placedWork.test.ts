@@ -1,64 +1,145 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
-import { workFolder } from '../src/core/helper/workFolder.ts';
-import { serveModels } from './standins/crewHome.ts';
+import { type TestContext, test } from 'node:test';
+import { startConnection } from '../src/main/link/startConnection.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
-import { ModelServer } from './standins/modelServer.ts';
-import { LAPTOP, PlacedCrew } from './standins/placedCrew.ts';
+import { harbourHome } from './standins/harbourHome.ts';
+import type { ModelAnswer, ModelRequest, ModelServer } from './standins/modelServer.ts';
+import { passGrace } from './standins/passGrace.ts';
+import { saveAccounts } from './standins/savedAccounts.ts';
+import { testFolder } from './standins/testCore.ts';
 
-const folder = repositoriesFolder();
+const PROGRAM = join(import.meta.dirname, '../src/main/start.mjs');
+const PNG =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
 
-test('a crewmate on another computer works, reports and merges as if it sat here', async (t) => {
-  const server = await ModelServer.start();
-  t.after(() => server.close());
-  const origin = join(folder, 'shop.git');
-  const seed = repository(join(folder, 'seed'));
-  git(seed, 'clone', '-q', '--bare', '.', origin);
-  git(folder, 'clone', '-q', origin, 'shop');
-  const crew = new PlacedCrew(t);
-  serveModels(crew.homeFolder, server);
-  serveModels(crew.workDir, server);
-  const home = await crew.startHome();
-  await crew.startWork();
-  crew.link.join();
-  const { repoRegistry, tasks, supervisor } = home.core.services;
-  const { repo } = await repoRegistry.setup({ kind: 'adopt', path: join(folder, 'shop') });
-  await repoRegistry.configure(repo.id, { delivery: 'local-only' });
-  repoRegistry.setRunsOn(repo.id, LAPTOP);
-  server.answer(
-    {
-      calls: [
-        {
-          name: 'bash',
-          args: { command: 'echo Open >> README.md && git commit -qam "feat: say that it is open"' },
-        },
-      ],
-    },
-    { calls: [{ name: 'report', args: { text: 'It says so now.' } }] },
-    'Done.',
-  );
-  const handle = await supervisor.members.intake.commission({
-    title: 'Say that it is open',
-    intent: { goal: 'Say so', userWords: 'Say so' },
-    repoId: repo.id,
-    shape: { kind: 'implement' },
+/** Another computer: the real program on a folder of its own, with an account of its own. */
+function computer(t: TestContext, server: ModelServer) {
+  const folder = testFolder(t);
+  const dir = join(folder, 'work');
+  mkdirSync(join(dir, 'auth'), { recursive: true });
+  const providers = { xai: { baseUrl: `${server.url}/v1` } };
+  writeFileSync(join(dir, 'auth', 'models.json'), JSON.stringify({ providers }));
+  saveAccounts(dir, [{ id: 'There', providerId: 'xai', key: 'key-there' }]);
+  const env = { ...process.env, AMBROVEX_HELPER_DATA_DIR: dir, HOME: folder };
+  const running = new Set<ChildProcess>();
+  t.after(() => {
+    for (const child of running) child.kill('SIGKILL');
   });
-  await handle.started;
-  const id = handle.taskId;
-  const reported = () => tasks.timeline(id).some(({ kind }) => kind === 'report');
-  await home.until(() => reported() && home.activity(id) === 'idle');
-  assert.equal(tasks.get(id)?.deviceId, LAPTOP);
-  const project = join(folder, 'shop');
-  const copy = join(workFolder(crew.workDir).worktreesDir, id);
-  assert.ok(existsSync(copy));
+  const work = (...words: readonly string[]) => {
+    const stdio = ['ignore', 'pipe', 'inherit'] as const;
+    const child = spawn(process.execPath, [PROGRAM, 'work', ...words], { env, stdio: [...stdio] });
+    running.add(child);
+    const said: string[] = [];
+    child.stdout?.on('data', (data) => said.push(String(data)));
+    const ended = once(child, 'close').then(([code]) => {
+      running.delete(child);
+      return [code, said.join('')] as const;
+    });
+    return { kill: (signal: NodeJS.Signals) => child.kill(signal), ended };
+  };
+  return { dir, work };
+}
 
-  const { settles } = home.core.services.settling;
-  const merged = await settles.settleTask(id, 'land', { actor: 'captain' });
-  assert.match(merged.text, /^Merged SHO-1/);
-  assert.match(readFileSync(join(project, 'README.md'), 'utf8'), /Open/);
-  await home.until(() => tasks.get(id)?.workspaceState === 'removed');
-  assert.equal(existsSync(copy), false);
-  assert.equal(git(project, 'for-each-ref', '--format=%(refname)', 'refs/heads'), 'refs/heads/main');
+test('work on another computer comes home as if it had been done here, also when that one goes down', async (t) => {
+  const { home, server, folder } = await harbourHome(t);
+  const { tasks, repoRegistry, supervisor, devicePairing, devices, deviceLink, cards } = home.core.services;
+  const connection = await startConnection(home.core, { userDataDir: folder, packaged: false });
+  t.after(() => connection.close());
+  const there = computer(t, server);
+  await home.core.dispatch('amx:devices:invite', [{ kind: 'mac' }]);
+  // Both are the same user of one computer here, which a home refuses.
+  const { link } = devicePairing.invite({ kind: 'mac' }, { locality: 'elsewhere' });
+  const [code, said] = await there.work('join', '--agreed', link).ended;
+  assert.equal(code, 0, said);
+  const first = there.work('run');
+  const [device = assert.fail()] = devices.list();
+  await home.until(() => deviceLink.inReach(device.id));
+
+  const projects = repositoriesFolder('', t);
+  const origin = repository(join(projects, 'origin'), { 'light.txt': 'It stands still.\n' });
+  const path = join(projects, 'harbour');
+  git(projects, 'clone', '-q', origin, path);
+  const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
+  await repoRegistry.configure(repo.id, { delivery: 'local-only' });
+  await home.core.dispatch('amx:devices:runs-on', [repo.id, device.id]);
+
+  const use = (name: string, args: object): ModelAnswer => ({ calls: [{ name, args: { ...args } }] });
+  const bash = (command: string) => use('bash', { command });
+  const read: string[] = [];
+  const [began, steered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const land = { id: 'land', label: 'Put it in', default: true, effect: { kind: 'settle', mode: 'land' } };
+  const body = '<p>It turns.</p><img src="light.png" alt="The light">';
+  const answers: ((request: ModelRequest) => ModelAnswer | Promise<ModelAnswer>)[] = [
+    () =>
+      bash(`echo It turns. > light.txt; echo ${PNG} | base64 -d > light.png; git add .; git commit -qm Turn`),
+    async () => {
+      began.resolve();
+      await steered.promise;
+      return use('note_progress', { text: 'The light turns.' });
+    },
+    () => use('report', { text: 'The light turns now.', finished: true }),
+    () => use('emit_card', { id: 'done', title: 'The light turns', body, actions: [land] }),
+    () => 'It turns.',
+  ];
+  server.otherwise = async (request) => {
+    if (!request.tools.includes('bash')) return 'Noted.';
+    read.push(request.turns.findLast(({ role }) => role === 'user')?.text ?? '');
+    return (await answers.shift()?.(request)) ?? 'Done.';
+  };
+  const commission = (title: string, more: object) =>
+    supervisor.members.intake.commission({ title, intent: { goal: title, userWords: '' }, ...more });
+
+  const { taskId } = await commission('Turn the light', { repoId: repo.id });
+  const task = () => tasks.get(taskId) ?? assert.fail();
+  await began.promise;
+  assert.deepEqual([task().deviceId, task().worktreeDir, task().activity], [device.id, '', 'running']);
+  await supervisor.members.steer.steerCrewmate(taskId, 'Keep it dim.', 'captain');
+  steered.resolve();
+  const cardId = `card-${taskId}-done`;
+  await home.until(() => cards.shown(cardId) !== undefined && task().activity === 'idle');
+  assert(read.some((text) => text.includes('Keep it dim.')));
+  const reports = tasks.timeline(taskId).filter(({ kind }) => kind === 'report');
+  assert.deepEqual(
+    reports.map(({ text }) => text),
+    ['The light turns now.'],
+  );
+  const [picture = assert.fail()] = cards.shown(cardId)?.pictures ?? [];
+  const kept = join(folder, 'crewmates', taskId);
+  assert(existsSync(join(kept, 'card-pictures', `${picture.id}.png`)));
+  await home.press(cardId, 'land');
+  await home.until(() => task().status === 'done');
+  assert.equal(readFileSync(join(path, 'light.txt'), 'utf8'), 'It turns.\n');
+  assert.match(readFileSync(task().sessionFile ?? '', 'utf8'), /Keep it dim/);
+  await home.until(() => !existsSync(join(there.dir, 'worktrees', taskId)));
+
+  const down = Promise.withResolvers<void>();
+  answers.push(
+    () => bash('echo Dark > night.txt; git add .; git commit -qm Night'),
+    () => {
+      down.resolve();
+      return new Promise(() => {});
+    },
+    () => 'The night is dark.',
+  );
+  const shape = { runs_on_ask: device.id };
+  const { taskId: nightId } = await commission('Write of the night', { shape });
+  const night = () => tasks.get(nightId) ?? assert.fail();
+  await down.promise;
+  passGrace(folder);
+  first.kill('SIGKILL');
+  await first.ended;
+  const second = there.work('run');
+  await home.until(() => night().outcome === 'The night is dark.' && night().activity === 'idle');
+  assert.match(read.at(-1) ?? '', /^The app restarted while a turn was reading what follows/);
+
+  await home.core.dispatch('amx:devices:remove', [device.id]);
+  const [end, words] = await second.ended;
+  assert.equal(end, 0);
+  assert.match(words, /is in reach.* removed this computer/s);
+  assert.equal(git(night().repoDir, 'show', `${night().branch}:night.txt`), 'Dark');
+  assert.equal(existsSync(there.dir), false);
 });

@@ -563,6 +563,11 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     crewForPlaced: {
       callbacks: (task: TaskRecord) => withoutHomeTools(crewmateCallbacksFor(task, toolParts)),
       takeUp: (taskId: string) => turns.takeUp(taskId),
+      stop: async (taskId: string) => {
+        const source = { actor: 'captain', via: 'devices', decision: null } as const;
+        if (live.has(taskId)) await sessions.interruptCrewmate(taskId, 'interrupt', source);
+        await sessions.letGo(taskId);
+      },
       reached: () => {
         starting.sweepGates(now());
         void watch.sweepInbox();

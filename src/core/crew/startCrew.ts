@@ -47,6 +47,8 @@ export interface StartedCrew {
   readonly taskBrowsers: { readonly starts: Pick<PageStarts, 'turn'> } | undefined;
   readonly crewTurnBegins: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly crewTurnEnds: Pick<Listeners<[taskId: string]>, 'subscribe'>;
+  /** Has what a turn on another computer committed and said be here as well. */
+  readonly bringTurnHome: (taskId: string) => Promise<void>;
   readonly jobs: Pick<JobManager, 'reportInterrupted'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
@@ -83,6 +85,13 @@ export function startCrew(services: StartedCrew): void {
   const starts = services.taskBrowsers?.starts;
   closing.defer(services.crewTurnBegins.subscribe((taskId) => void starts?.turn(taskId, true)));
   closing.defer(services.crewTurnEnds.subscribe((taskId) => void starts?.turn(taskId, false)));
+  const bringHome = (taskId: string) => {
+    services.bringTurnHome(taskId).catch((error: unknown) => {
+      // It comes with the next turn, or with the task's end.
+      console.error(`[crew] The work of ${taskId} stays on its computer for now:`, error);
+    });
+  };
+  closing.defer(services.crewTurnEnds.subscribe(bringHome));
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
   closing.defer(services.panelWork.watch());

@@ -11,6 +11,6 @@ export function deviceHandlers(devices: HomeDevices, nearby: NearbyMacs) {
       devices.stopInvite(id);
       return OK;
     },
-    'amx:devices:remove': (id) => devices.remove(id),
+    'amx:devices:remove': (id, when) => devices.remove(id, { isForced: when === 'now' }),
   });
 }

@@ -30,8 +30,13 @@ export interface ComputerVersion {
   readonly version: string | null;
 }
 
+export interface Drop {
+  /** The device goes whatever is lost with it. */
+  readonly isForced: boolean;
+}
+
 /** Has to end well before a device goes; its refusal keeps the device. */
-export type BeforeDrop = (device: DeviceView) => Promise<void>;
+export type BeforeDrop = (device: DeviceView, drop: Drop) => Promise<void>;
 
 /** The computers and phones that belong to this home. Every window hears the whole list after each change. */
 export class HomeDevices {
@@ -100,11 +105,11 @@ export class HomeDevices {
   }
 
   /** Cuts a device off. It hears and asks nothing more by the time this answers. */
-  async remove(id: string): Promise<DeviceView> {
+  async remove(id: string, drop: Drop = { isForced: false }): Promise<DeviceView> {
     const { pairing } = this.#options;
     const device = this.list().find((one) => one.id === id);
     if (!device) throw new Error(devicesUnknown());
-    for (const before of this.#beforeDrop) await before(device);
+    for (const before of this.#beforeDrop) await before(device, drop);
     if (pairing.holds(id)) pairing.remove(id);
     if (this.#seenAt.delete(id)) this.#keepSeen();
     return device;

@@ -12,6 +12,7 @@ import type { TaskCopies } from '../tasks/taskCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { HomeCommits } from './homeCommits.ts';
+import { bringWorkHome } from './leavingComputer.ts';
 import { type CrewOfPlaced, PlacedSessions } from './placedSessions.ts';
 import { RecordCopy } from './recordCopy.ts';
 import { type CrewOfAnswers, WorkAnswers } from './workAnswers.ts';
@@ -22,7 +23,7 @@ export interface PlacedGround {
   readonly db: AppDatabase;
   readonly paths: AppPaths;
   readonly deviceLink: DeviceLink;
-  readonly devices: Pick<HomeDevices, 'list'>;
+  readonly devices: Pick<HomeDevices, 'beforeDrop' | 'list'>;
   readonly repos: Pick<RepoStore, 'get'>;
   readonly tasks: TaskService;
   readonly taskCopies: Pick<TaskCopies, 'reach'>;
@@ -65,6 +66,13 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     ...{ sessions: placedSessions, copies: recordCopy, commits: homeCommits },
   });
   closing.defer(() => workAnswers.stop());
+  ground.devices.beforeDrop((device, drop) =>
+    bringWorkHome(
+      { tasks, computers, commits: homeCommits, stop: (taskId) => crew().stop(taskId) },
+      device,
+      drop,
+    ),
+  );
   ground.taskCopies.reach({
     checkedOut: (task) => homeCommits.checkedOut(task),
     branchHead: (task) => homeCommits.bring(task),

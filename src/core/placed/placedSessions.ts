@@ -17,6 +17,8 @@ export interface CrewOfPlaced {
   readonly takeUp: (taskId: string) => Promise<void>;
   /** A computer that takes work is there again. */
   readonly reached: (deviceId: string) => void;
+  /** Ends a crewmate's turn and its conversation; its task stays as it is. */
+  readonly stop: (taskId: string) => Promise<void>;
 }
 
 export interface PlacedSessionsHost {

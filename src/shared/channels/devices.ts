@@ -30,8 +30,15 @@ export const deviceRequests = {
   },
   /** Ends a link that nobody has used. */
   'amx:devices:stop-invite': { request: z.tuple([idSchema]), response: okSchema, ...viewsChange },
-  /** Cuts a device off, and answers what it was. */
-  'amx:devices:remove': { request: z.tuple([idSchema]), response: deviceViewSchema, ...viewsChange },
+  /**
+   * Cuts a device off, and answers what it was. A computer with work that can't be brought home now stays, unless it is removed
+   * whatever becomes of that: it may be stolen.
+   */
+  'amx:devices:remove': {
+    request: z.tuple([idSchema, z.literal('now').optional()]),
+    response: deviceViewSchema,
+    ...viewsChange,
+  },
   /** Looks around for a minute more, or stops. */
   'amx:devices:nearby': { request: z.tuple([z.boolean()]), response: nearbyMacsSchema, ...viewsRead },
   /** Chooses the computer that a repository's tasks run on, by its id or name; null is the home. */

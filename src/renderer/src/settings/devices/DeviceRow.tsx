@@ -15,6 +15,8 @@ export interface DeviceAct {
   readonly no: string;
   readonly failed: string;
   readonly act: () => Promise<unknown>;
+  /** What can be done all the same once that was refused. */
+  readonly anyway?: Pick<DeviceAct, 'act' | 'yes'>;
 }
 
 export interface DeviceRowProps {
@@ -38,24 +40,31 @@ export function DeviceRow(props: DeviceRowProps) {
   const [isOpen, setOpen] = useState(isAsking ?? false);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const [isRefused, setRefused] = useState(false);
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isChosen || isAsking) row.current?.scrollIntoView({ block: 'nearest' });
     if (isAsking) setOpen(true);
   }, [isChosen, isAsking]);
-  const close = () => setOpen(false);
-  const carryOut = async ({ act: run, failed }: DeviceAct) => {
+  const close = () => {
+    setOpen(false);
+    setRefused(false);
+  };
+  const carryOut = async ({ act: run, failed, anyway }: DeviceAct) => {
     setBusy(true);
     setError(null);
     try {
       await run();
+      close();
     } catch (problem) {
       setError(failureWords(problem, failed));
+      if (anyway) setRefused(true);
+      else close();
     } finally {
       setBusy(false);
-      setOpen(false);
     }
   };
+  const asked = act && isRefused ? { ...act, ...act.anyway } : act;
   return (
     <div
       ref={row}
@@ -73,18 +82,18 @@ export function DeviceRow(props: DeviceRowProps) {
           (note || (act && isOpen)) && (
             <>
               {note}
-              {act && isOpen && (
+              {asked && isOpen && (
                 // biome-ignore lint/a11y/noStaticElementInteractions: Escape leaves the question from any of its buttons.
                 <div className="devices-question" onKeyDown={closingOnEscape(close)}>
-                  {act.lines.map((line) => (
+                  {asked.lines.map((line) => (
                     <p key={line}>{line}</p>
                   ))}
                   <div className="devices-buttons">
                     <Button autoFocus variant="ghost" onClick={close}>
-                      {act.no}
+                      {asked.no}
                     </Button>
-                    <Button danger disabled={isBusy} onClick={() => void carryOut(act)}>
-                      {isBusy ? act.busy : act.yes}
+                    <Button danger disabled={isBusy} onClick={() => void carryOut(asked)}>
+                      {isBusy ? asked.busy : asked.yes}
                     </Button>
                   </div>
                 </div>

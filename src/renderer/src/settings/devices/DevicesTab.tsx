@@ -17,6 +17,7 @@ import {
   settingsDevicesRemoveAsk,
   settingsDevicesRemoveFailed,
   settingsDevicesRemoveLine,
+  settingsDevicesRemoveNow,
   settingsDevicesRemoving,
   settingsDevicesRowActions,
   settingsDevicesStillListed,
@@ -112,6 +113,7 @@ function OtherRow({ device, arrival, now }: OtherRowProps) {
     no: settingsDevicesKeepIt(),
     failed: settingsDevicesRemoveFailed(),
     act: () => ambrovex.devices.remove(device.id),
+    anyway: { yes: settingsDevicesRemoveNow(), act: () => ambrovex.devices.remove(device.id, 'now') },
   };
   return (
     <DeviceRow
