@@ -37,13 +37,14 @@ export class PageNotices {
     else list.more += 1;
   }
 
-  /** All that was kept, which is then forgotten. */
-  take(): readonly { readonly kind: NoticeKind; readonly texts: readonly string[]; readonly more: number }[] {
-    const told = NOTICE_KINDS.flatMap((kind) => {
+  /** What was kept, which is then forgotten. */
+  take(
+    kinds: readonly NoticeKind[] = NOTICE_KINDS,
+  ): readonly { readonly kind: NoticeKind; readonly texts: readonly string[]; readonly more: number }[] {
+    return kinds.flatMap((kind) => {
       const list = this.#kept.get(kind);
+      this.#kept.delete(kind);
       return list ? [{ kind, texts: [...list.texts], more: list.more }] : [];
     });
-    this.#kept.clear();
-    return told;
   }
 }

@@ -148,7 +148,7 @@ export class CrewmateCommands {
     starts.opened(taskId);
     await browsers.pageFor(browser, address);
     const entry = browser.selected;
-    const { status, isDownload } = await loaded(entry, address, () => entry.page.load(address));
+    const { status, isDownload } = await loaded(browser, address, () => entry.page.load(address));
     onOpened(taskId);
     this.#did(browser, `opened ${siteOf(address)}`);
     const did = isDownload ? `${address} is a file, so the page stayed where it was.` : `Opened ${address}.`;
@@ -180,7 +180,7 @@ export class CrewmateCommands {
     const browser = browserOf(this.#options.browsers, taskId);
     const { selected: entry } = browser;
     const url = eyesFor(browser).address(entry.url);
-    await loaded(entry, url, () => (go === 'reload' ? entry.page.reload() : entry.page.history(go)));
+    await loaded(browser, url, () => (go === 'reload' ? entry.page.reload() : entry.page.history(go)));
     this.#did(browser, go === 'reload' ? 'loaded the page again' : `went ${go} a page`);
     const did = go === 'reload' ? 'Loaded the page again.' : `Went ${go} a page.`;
     return showPage(await readPage(browser, signal), { kind: 'top' }, { did, isNewPage: true });

@@ -8,21 +8,27 @@ export function newsOf(browser: OpenBrowser, eyes: CrewEyes): readonly string[] 
   const { moved } = selected;
   selected.moved = undefined;
   browser.earlier = undefined;
-  const kept = notices
-    .take()
-    .flatMap(({ kind, texts, more }) => [
-      ...(kind === 'errors' ? ['The page logged errors:'] : []),
-      ...texts.map((text) => `- ${eyes.words(text)}`),
-      ...(more > 0 ? [`- and ${more} more`] : []),
-    ]);
   return [
     ...(earlier === undefined
       ? []
       : [`Your earlier browser ${earlier}, so this is a fresh one with nothing signed in.`]),
     ...(moved === undefined ? [] : [`The page moved to ${eyes.address(moved)}.`]),
-    ...kept,
+    ...noticeLines(notices.take(), eyes),
     ...(selected.chooser
       ? [`The page waits for a file: ${browserCommand('upload <path>')} attaches one.`]
       : []),
   ];
+}
+
+/** Why requests were refused, which a load that came to nothing tells at once. */
+export function refusalsOf({ notices }: OpenBrowser, eyes: CrewEyes): readonly string[] {
+  return noticeLines(notices.take(['refusals']), eyes);
+}
+
+function noticeLines(kept: ReturnType<OpenBrowser['notices']['take']>, eyes: CrewEyes): readonly string[] {
+  return kept.flatMap(({ kind, texts, more }) => [
+    ...(kind === 'errors' ? ['The page logged errors:'] : []),
+    ...texts.map((text) => `- ${eyes.words(text)}`),
+    ...(more > 0 ? [`- and ${more} more`] : []),
+  ]);
 }

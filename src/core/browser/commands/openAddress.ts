@@ -2,19 +2,26 @@ import { browserCommand } from '../../../shared/browser/browserCommand.ts';
 import type { LoadOutcome } from '../../../shared/browser/engine.ts';
 import { FORM_RESEND, NO_HISTORY, REFUSED_BY_CORE } from '../../../shared/browser/engine.ts';
 import { isLoopbackHost } from '../destinations.ts';
-import type { OpenPage } from '../openBrowser.ts';
+import type { OpenBrowser } from '../openBrowser.ts';
+import { eyesFor } from '../reading/crewEyes.ts';
+import { refusalsOf } from './newsWords.ts';
 import { RefusedCommand } from './refusedCommand.ts';
 
 /** Has a page go somewhere for the crewmate, so that its move is no news. Throws why it didn't come to anything. */
 export async function loaded(
-  entry: OpenPage,
+  browser: OpenBrowser,
   url: string,
   go: () => Promise<LoadOutcome>,
 ): Promise<Extract<LoadOutcome, { ok: true }>> {
+  const { selected: entry } = browser;
   entry.loading = true;
   try {
     const outcome = await go();
-    if (!outcome.ok) throw new RefusedCommand(failureWords(url, outcome.code));
+    if (!outcome.ok) {
+      throw new RefusedCommand(
+        [failureWords(url, outcome.code), ...refusalsOf(browser, eyesFor(browser))].join('\n'),
+      );
+    }
     // A document that goes on to another one at once isn't there yet.
     await entry.page.settle();
     return outcome;

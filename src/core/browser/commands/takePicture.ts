@@ -19,7 +19,7 @@ export async function takePicture(
   const { entry, seen, eyes, page } = await readPage(browser, signal);
   if (seen.showsKey) {
     throw new RefusedCommand(
-      'Did not photograph the page: it shows a key, which is the captain’s. Describe what you see in words instead.',
+      "Did not photograph the page: it shows a key, which is the captain's. Say in words what you see.",
     );
   }
   const element = ref === undefined ? undefined : controlOf(browser, ref);
