@@ -4,8 +4,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { dataPath } from '../../src/core/common/dataFolder.ts';
 import { claimLink } from '../../src/core/connection/claimLink.ts';
+import { rehearseConnection } from '../../src/core/connection/rehearsal.ts';
 import { startCore } from '../../src/core/index.ts';
+import { LocalWindow } from '../../src/main/link/localWindow.ts';
 import { startConnection } from '../../src/main/link/startConnection.ts';
 import type { DeviceGrant } from '../../src/shared/records/device.ts';
 import { testHost } from '../../test/standins/testCore.ts';
@@ -25,7 +28,18 @@ export default async function* (): AsyncGenerator<Figure> {
   const root = mkdtempSync(join(tmpdir(), 'ambrovex-bench-'));
   const host = testHost(root);
   const core = await startCore(host);
+  // As the app does while its browser starts.
+  await rehearseConnection();
+  const opening = performance.now();
   const connection = await startConnection(core, host.app);
+  const window = new LocalWindow({
+    ...{ core, door: dataPath(root, 'local-door'), tell: () => {}, placeChanged: () => {} },
+    openPage: async () => {},
+  });
+  await window.start();
+  await window.dispatch('amx:app:healthcheck', []);
+  const doorMs = performance.now() - opening;
+  await window.dispose();
   const views = fork(new URL('./link/views.ts', import.meta.url));
   const ask = async (asked: Asked): Promise<Measured> => {
     views.send(asked);
@@ -45,6 +59,7 @@ export default async function* (): AsyncGenerator<Figure> {
     }
   };
   try {
+    yield atMost('link: the door delays the first answer', doorMs, 'ms', 40);
     const grants: DeviceGrant[] = [];
     for (let view = 0; view < VIEWS; view += 1) {
       const { link } = await core.dispatch('amx:devices:invite', [{ kind: 'view' }]);

@@ -29,6 +29,8 @@ export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'rela
 
 /** For a page that doesn't come: the program is there all the same, to tell why or to try again. */
 const PAGE_WAIT_MS = 2_000;
+/** The browser has been told what to open by then, and is busy with itself. */
+const BROWSER_BEGUN_MS = 50;
 
 /**
  * Opens the app's window, and the core behind it. The page comes first, since loading the program holds the thread that
@@ -50,10 +52,7 @@ export async function openApp({
     return answer && request.address === WINDOW_SCRIPT ? { ...answer, taken: scriptTaken.resolve } : answer;
   });
   const opening = openMainWindow(webView, pages, packaged);
-  // The window will speak with its core over the link. The browser takes longer to start than this does.
-  import('../core/connection/rehearsal.ts')
-    .then(({ rehearseConnection }) => rehearseConnection())
-    .catch((error) => console.error('[ambrovex] the link was not made ready:', error));
+  rehearseLink().catch((error) => console.error('[ambrovex] the link was not made ready:', error));
   try {
     await Promise.race([
       scriptTaken.promise,
@@ -76,6 +75,13 @@ export async function openApp({
     await webView.dispose();
     throw error;
   }
+}
+
+/** The window will speak with its core over the link. The browser takes longer to start than making that ready does. */
+async function rehearseLink(): Promise<void> {
+  await delay(BROWSER_BEGUN_MS);
+  const { rehearseConnection } = await import('../core/connection/rehearsal.ts');
+  await rehearseConnection();
 }
 
 /** Resolves when the window is gone; rejects when it never opened. */
