@@ -18,6 +18,8 @@ function openingApp(t: TestContext, webView = new RecordingWebView()) {
   writeFileSync(join(pages, 'preload.js'), '');
   writeFileSync(join(pages, 'lib.json'), '{}');
   writeFileSync(join(pages, 'window/index.html'), '<!doctype html>');
+  // The app waits until its page has begun.
+  writeFileSync(join(pages, 'window/main.js'), '');
   const outside: string[] = [];
   const opening = openApp({
     webView,
