@@ -25,7 +25,14 @@ test("a close ends the server that the task's crewmate left, and nobody else's p
   const project = repository(join(folder, 'project'), { a: 'a' });
   const served: number[] = [];
   for (const id of ['t1', 't2']) {
-    server.answer({ calls: [{ name: 'bash', args: { command: SERVE } }] }, 'It serves.');
+    const stop = { label: 'disk image', stop: `echo ${id} >> ${join(folder, 'stopped')}` };
+    const keep = { label: 'backup', check: 'true', remove: `echo removed >> ${join(folder, 'stopped')}` };
+    const calls = [
+      { name: 'bash', args: { command: SERVE } },
+      { name: 'declare_running', args: stop },
+      { name: 'declare_running', args: keep },
+    ];
+    server.answer({ calls }, 'It serves.');
     await home.commission(id, 'Serve it.', project);
     await home.until(() => home.activity(id) === 'idle');
     served.push(Number(readFileSync(join(tasks.get(id)?.worktreeDir ?? '', 'server.pid'), 'utf8')));
@@ -44,7 +51,8 @@ test("a close ends the server that the task's crewmate left, and nobody else's p
       .timeline('t1')
       .map(({ text }) => text)
       .join('\n'),
-    /had left running: sleep/,
+    /stopped: disk image, backup; ended what its crewmate had left running: sleep/,
   );
-  assert.equal(readdirSync(join(userData, 'crewmates')).includes('.left-running'), false);
+  assert.equal(readFileSync(join(folder, 'stopped'), 'utf8'), 't1\nremoved\n');
+  assert.deepEqual(readdirSync(join(userData, 'crewmates', '.left-running')), ['t2']);
 });

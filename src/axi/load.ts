@@ -19,13 +19,6 @@ const USAGE = `${LOAD_COMMAND} --cpu <processors> --memory <such as 4GB or 500MB
 const BYTES = { MB: 1024 ** 2, GB: 1024 ** 3 } as const;
 const NOT_ANSWERED = 'The load request has not answered. No wrapped command started.';
 
-const WAIT_WORDS = {
-  cpu: 'free processors',
-  memory: 'free memory',
-  turn: 'a run that has waited longer',
-  reading: 'a reading of this computer',
-} as const satisfies Readonly<Record<NonNullable<LoadAnswer['waitsFor']>, string>>;
-
 await runCommand(USAGE, async () => {
   const words = readWords(process.argv.slice(2), ['cpu', 'memory']);
   const [program, ...args] = [...words.plain, ...words.rest];
@@ -47,16 +40,12 @@ async function admitted(demand: LoadDemand): Promise<LoadAnswer | Printed> {
   let run = await asked('load.claim', { pid: process.pid, demand });
   let told: string | undefined;
   while ('id' in run && run.state === 'waiting') {
-    if (run.waitsFor !== told) process.stderr.write(printAnswer({ data: waitWords(run) }).text);
-    told = run.waitsFor;
+    if (run.words !== told) process.stderr.write(printAnswer({ data: { waiting: run.words } }).text);
+    told = run.words;
     await wait(run.againMs);
     run = await asked('load.read', { id: run.id });
   }
   return run;
-}
-
-function waitWords({ waitsFor = 'turn' }: LoadAnswer) {
-  return { waiting: `In the heavy-run line, for ${WAIT_WORDS[waitsFor]}. The run starts by itself.` };
 }
 
 /** The shell's time doesn't count here: a run that waits goes on as a background job. */

@@ -133,5 +133,8 @@ test("a task's shell runs the secrets command with nothing but a search path", a
   assert.deepEqual([asked, (receipt as { state: string }).state], [0, 'waiting']);
   assert.equal(services.cards.snapshot().length, 1);
   assert.match(JSON.stringify(await run(`${name} cancel a`)), /cancelled/);
+  // This shell is the test's own, and not the crewmate's.
+  const heavy = await run('ambrovex-load-axi --cpu 1 --memory 1GB -- true');
+  assert.match(JSON.stringify(heavy), /^\[1,.*own can declare a run/);
   assert.equal(services.cards.snapshot().length, 0);
 });

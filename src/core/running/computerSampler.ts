@@ -107,5 +107,6 @@ const SYSTEM: SystemLooks = {
   },
   availableBytes: () => process.availableMemory(),
   now: () => performance.now(),
-  wait,
+  // Nobody waits for a look as the app ends.
+  wait: (ms) => wait(ms, undefined, { ref: false }),
 };

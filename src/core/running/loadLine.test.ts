@@ -236,7 +236,7 @@ test('three heavy runs from real shells: two side by side, the third once one ha
   end('c');
   const [, second, third] = await Promise.all([a.ended, b.ended, c.ended]);
   assert.deepEqual([second.code, second.stdout, third.code, third.stdout], [7, 'b\n', 7, 'c\n']);
-  assert.match(third.stderr, /In the heavy-run line, for free processors/);
+  assert.match(third.stderr, /Soft hold load-line.*It waits for free processors/s);
   const within = start(
     "ambrovex-load-axi --cpu 8 --memory 1GB -- sh -c 'ambrovex-load-axi --cpu 8 --memory 1GB -- echo inner'",
   );

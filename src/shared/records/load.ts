@@ -33,7 +33,8 @@ export const loadRunSchema = z.object({
 });
 export type LoadRun = Readonly<z.infer<typeof loadRunSchema>>;
 
-/** What the command hears: its place, and when it asks again while it waits. */
+/** What the command hears: its place and, while it waits, for what in words, and when it asks again. */
 export interface LoadAnswer extends LoadRun {
   readonly againMs: number;
+  readonly words?: string;
 }
