@@ -1,3 +1,4 @@
+import type { TaskBrowserFact } from '../browser/taskBrowser.ts';
 import {
   factChangeBatched,
   factChangeLocal,
@@ -24,6 +25,7 @@ import { isClosedTask, type TaskPlan } from '../records/task.ts';
 import type { TaskActivityRow } from '../records/taskActivity.ts';
 import type { TaskView } from '../records/taskBoard.ts';
 import type { TaskDelivery } from '../records/taskDelivery.ts';
+import { type BrowserLine, browserLine } from './browserFact.ts';
 import { type ChecksSpan, checksSpanOf } from './checksSpan.ts';
 
 export type FactDotState = 'ok' | 'running' | 'warn' | 'failed' | 'idle';
@@ -52,10 +54,13 @@ export interface TaskFacts {
   readonly now?: Pick<TaskActivityRow, 'text' | 'at' | 'change'>;
   readonly plan?: TaskPlan;
   readonly model?: string;
+  readonly browser?: BrowserLine;
 }
 
 /** A task's record, or its row of the board, which has neither plan nor Activity. */
 export type TaskWithFacts = Pick<TaskView, 'status' | 'model' | 'delivery'> & {
+  readonly activity?: TaskView['activity'];
+  readonly browser?: TaskBrowserFact | undefined;
   readonly activityLog?: readonly TaskActivityRow[];
   readonly plan?: TaskPlan | undefined;
 };
@@ -67,7 +72,7 @@ export interface FactNames {
 }
 
 export function taskFactsOf(task: TaskWithFacts, names: FactNames): TaskFacts {
-  const { delivery, plan, model, activityLog = [] } = task;
+  const { delivery, plan, model, activityLog = [], browser, activity } = task;
   // Another task's line would read here as if it told of this one.
   const own = activityLog.filter(({ from }) => from === undefined);
   const newest = own.reduce<TaskActivityRow | undefined>(
@@ -88,6 +93,7 @@ export function taskFactsOf(task: TaskWithFacts, names: FactNames): TaskFacts {
     }),
     ...(plan && { plan }),
     ...(model !== null && { model: names.modelName(model) }),
+    ...(browser && { browser: browserLine(browser, activity === 'running') }),
   };
 }
 

@@ -206,6 +206,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         }
         words={(text) => <LinkedWords text={text} />}
         onOpen={openPage}
+        onBrowser={() => shellStore.getState().openBrowserView(detail.id)}
       />
       {detail.liveValidation && <RecordValidation validation={detail.liveValidation} />}
       <RecordKnowledge taskId={detail.id} />

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react';
 import {
+  factBrowser,
+  factBrowserOpen,
   factChecks,
   factModel,
   factNow,
@@ -25,6 +27,8 @@ export interface TaskFactRowsProps extends Pick<NowWordsProps, 'words' | 'onOpen
   readonly project?: string | undefined;
   /** Why the task runs on its model. */
   readonly modelNote?: string | undefined;
+  /** Shows the task's browser; without it, its line leads nowhere. */
+  readonly onBrowser?: () => void;
   /** More rows over the strip. */
   readonly rows?: ReactNode;
   /** More cells at the strip's end. */
@@ -42,8 +46,9 @@ export function TaskFactRows({
   cells,
   words,
   onOpen,
+  onBrowser,
 }: TaskFactRowsProps) {
-  const { change, checks, review, model } = facts;
+  const { change, checks, review, model, browser } = facts;
   const isRecord = plan === 'list';
   const current = facts.plan?.items.find(({ state }) => state === 'current');
   return (
@@ -71,6 +76,21 @@ export function TaskFactRows({
             )}
           </span>
           {isRecord ? <PlanList plan={facts.plan} /> : <PlanDots plan={facts.plan} />}
+        </FactRow>
+      )}
+      {browser && (
+        <FactRow label={factBrowser()} fact="browser">
+          <span dir="auto" data-browser-driver={browser.driver}>
+            <span className="fact-site">{browser.site}</span> · {browser.words}
+            {onBrowser && (
+              <>
+                {' · '}
+                <button type="button" className="fact-link" onClick={onBrowser}>
+                  {factBrowserOpen()}
+                </button>
+              </>
+            )}
+          </span>
         </FactRow>
       )}
       {rows}
