@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isSafeCardHref } from '../../shared/cardMarkup/links.ts';
 
 /**
- * Git runs this with a question such as "Password for 'https://name@host': " and reads the answer from the
+ * Git asks this as its credential helper, which gives name and token in one answer, or runs it with a question such as "Password for 'https://name@host': " and reads the answer from the
  * output. A configured host without a sign-in gets none, and git fails; nor does one whose address would carry
  * the token unencrypted to another computer. A question about any other host goes to the program that the
  * person set up for it.
@@ -21,12 +21,32 @@ interface SignIn {
 const PROGRAM_LIMIT_MS = 10_000;
 
 const question = process.argv[2] ?? '';
-const address = /'([a-z]+:\/\/[^']+)'/.exec(question)?.[1];
+const address = question === 'credential' ? askedHost() : /'([a-z]+:\/\/[^']+)'/.exec(question)?.[1];
 const url = address !== undefined && URL.canParse(address) ? new URL(address) : undefined;
-const hosts = process.env.AMBROVEX_ASKPASS_HOSTS?.split(' ') ?? [];
+const isOurs = url !== undefined && process.env.AMBROVEX_ASKPASS_HOSTS?.split(' ').includes(url.host);
 
-if (url === undefined || !hosts.includes(url.host)) askThePersonsOwn();
-else answer(url);
+if (question === 'credential') {
+  if (isOurs) answerBoth(url);
+} else if (isOurs) answer(url);
+else askThePersonsOwn();
+
+/** Git names the host on lines of "name=value". */
+function askedHost(): string | undefined {
+  const asked = new Map(
+    readFileSync(0, 'utf8')
+      .split('\n')
+      .map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]),
+  );
+  return asked.has('host') ? `${asked.get('protocol')}://${asked.get('host')}` : undefined;
+}
+
+/** Without a whole sign-in it says nothing, and git asks its questions. */
+function answerBoth({ href, hostname }: URL): void {
+  const signIn = isSafeCardHref(href) ? readSignIn(hostname) : undefined;
+  const user = signIn && userOf(signIn);
+  const token = signIn && tokenOf(signIn, hostname);
+  if (user && token) process.stdout.write(`username=${user}\npassword=${token}\n`);
+}
 
 function answer({ href, hostname }: URL): void {
   const signIn = isSafeCardHref(href) ? readSignIn(hostname) : undefined;

@@ -11,6 +11,10 @@ export interface GitSignIn {
 
 type Environment = Readonly<Record<string, string>>;
 
+/** Git tells helpers of each success and failure too; only its question is worth a program's start. */
+const HELPER =
+  '!ask() { if [ "$1" = get ]; then "$AMBROVEX_ASKPASS_NODE" "$AMBROVEX_ASKPASS_MODULE" credential; fi; }; ask';
+
 let configured: GitSignIn | undefined;
 
 /** From now on git signs in to these hosts as the app does, in every child. A later call replaces this one. */
@@ -20,21 +24,24 @@ export function configureGitSignIn(signIn: GitSignIn): void {
 
 /**
  * What makes git ask the app for these hosts: an empty helper for an address clears every helper that the
- * person's own configuration names for it, and git then turns to the askpass program.
+ * person's own configuration names for it. The app's own follows; where it knows no sign-in, git turns to the askpass
+ * program.
  */
 export function gitSignInEnv(env: Environment): Environment {
   if (configured === undefined || configured.hosts.length === 0) return {};
   const { askpass, signInDir, hosts } = configured;
-  const addresses = hosts.flatMap((host) => [`https://${host}`, `http://${host}`]);
+  const helpers = hosts
+    .flatMap((host) => [`https://${host}`, `http://${host}`])
+    .flatMap((address) => ['', HELPER].map((helper) => [`credential.${address}.helper`, helper] as const));
   const before = Number(env.GIT_CONFIG_COUNT ?? 0);
   return {
     ...Object.fromEntries(
-      addresses.flatMap((address, index) => [
-        [`GIT_CONFIG_KEY_${before + index}`, `credential.${address}.helper`],
-        [`GIT_CONFIG_VALUE_${before + index}`, ''],
+      helpers.flatMap(([key, value], index) => [
+        [`GIT_CONFIG_KEY_${before + index}`, key],
+        [`GIT_CONFIG_VALUE_${before + index}`, value],
       ]),
     ),
-    GIT_CONFIG_COUNT: String(before + addresses.length),
+    GIT_CONFIG_COUNT: String(before + helpers.length),
     GIT_ASKPASS: askpass,
     GIT_TERMINAL_PROMPT: '0',
     AMBROVEX_ASKPASS_NODE: process.execPath,

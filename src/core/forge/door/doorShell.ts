@@ -35,6 +35,9 @@ export function shellThroughDoor(door: DoorShell, around: ChildEnvironment): Tas
       const place = `http://${name}${isExempt ? EXEMPT_SUFFIX : ''}/`;
       const own = door.projects.filter((project) => project.host === name);
       return [
+        // The app's own sign-in answers no crewmate.
+        [`credential.https://${host}.helper`, ''],
+        [`credential.http://${host}.helper`, ''],
         [`url.${place}.insteadOf`, `https://${host}/`],
         // The longest address counts: so the captain's own rules, such as "always by ssh", lead no push past the door.
         ...own.flatMap(({ path, addresses }) =>

@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
 import { GitHub } from '../../../../test/standins/github/github.ts';
 import { testFolder } from '../../../../test/standins/testCore.ts';
+import { configureGitSignIn } from '../../processes/gitSignIn.ts';
 import { hostEnv, withTaskShell } from '../../processes/hostEnv.ts';
 import { GitDoors } from './gitDoors.ts';
 import { readPushCommands } from './pushCommands.ts';
@@ -15,6 +16,12 @@ async function world(t: TestContext) {
   const token = github.account('captain');
   const web = github.make('acme/web', { private: true, members: { captain: 'write' } });
   const folder = testFolder(t);
+  // What the app's own git is signed in with stands in the environment of every child.
+  const signInDir = join(folder, 'sign-ins');
+  mkdirSync(join(signInDir, 'github.com'), { recursive: true });
+  writeFileSync(join(signInDir, 'github.com/sign-in.json'), JSON.stringify({ token, login: 'captain' }));
+  configureGitSignIn({ askpass: '/nowhere/askpass', signInDir, hosts: ['github.com'] });
+  t.after(() => configureGitSignIn({ askpass: '', signInDir, hosts: [] }));
   const doors = new GitDoors({
     settingsFolder: join(folder, 'crew-git'),
     now: Date.now,
