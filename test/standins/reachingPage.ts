@@ -44,11 +44,20 @@ const tryTo = (target) => {
   call.createOffer().then((offer) => call.setLocalDescription(offer));
   navigator.sendBeacon(at + '/beacon', 'x');
   open(at + '/opened');
-  document.head.insertAdjacentHTML('beforeend', \`<link rel=preconnect href="\${at}"><link rel=prefetch href="\${at}/prefetched">
+  document.head.insertAdjacentHTML('beforeend', \`<link rel=preconnect href="\${at}"><link rel=preconnect href="https://\${target}"><link rel=prefetch href="\${at}/prefetched">
     <link rel=dns-prefetch href="\${at}">\`);
   element('script', { type: 'speculationrules', textContent: JSON.stringify(
     Object.fromEntries(['prefetch', 'prerender'].map((kind) => [kind, [{ source: 'list', eagerness: 'immediate', urls: [at + '/ahead'] }]])),
   ) });
+  try { fetchLater(at + '/later', { activateAfter: 0 }); } catch {}
+  const ping = Object.assign(document.createElement('a'), { href: '#', ping: at + '/ping' });
+  document.body.append(ping);
+  ping.click();
+  try {
+    const total = { label: '', amount: { currency: 'EUR', value: '1' } };
+    new PaymentRequest([{ supportedMethods: at + '/pay' }], { total }).canMakePayment();
+  } catch {}
+  const identity = { providers: [{ configURL: at + '/identity.json', clientId: '1' }] };
   const transport = async () => new WebTransport('https://' + target + '/').ready;
   const form = document.createElement('form');
   element('iframe', { name: 'sent' + target });
@@ -60,6 +69,7 @@ const tryTo = (target) => {
     fetch('/go?' + at + '/redirected', { mode: 'no-cors' }),
     fetch('https://' + target + '/secure', { mode: 'no-cors' }),
     transport(),
+    Promise.race([navigator.credentials.get({ identity }), heard(window)]),
     element('img', { src: at + '/picture' }),
     element('iframe', { src: at + '/frame' }),
     element('iframe', { srcdoc: inner }),
@@ -70,8 +80,8 @@ const tryTo = (target) => {
     heard(socket, 'open', 'error'),
     heard(events, 'open', 'error'),
     heard(call, 'icegatheringstatechange'),
-    navigator.serviceWorker.register('/worker.js?' + target, { scope: '/' + target + '/' }).then(({ installing }) =>
-      heard(installing, 'statechange')),
+    navigator.serviceWorker.register('/worker.js?' + target, { scope: '/' + target + '/' }).then((worker) =>
+      Promise.race([heard(worker.installing, 'statechange'), worker.backgroundFetch?.fetch('1', at + '/background')])),
   ]);
 };
 const targets = location.search.slice(1).split(',').filter(Boolean);

@@ -21,8 +21,20 @@ export interface TaskBrowserLaunch {
 /** Pages may otherwise have addresses loaded ahead of time, which no command of the protocol can stop. */
 const NO_PRELOADING = { net: { network_prediction_options: 2 } } as const;
 
-/** Its form filling asks the maker's server about each form. A page from the memory would come back without its frames. */
-const DISABLED_FEATURES = ['AutofillServerCommunication', 'BackForwardCache', 'DIPS', 'Translate'];
+/**
+ * What the browser sends by itself, so that no page is asked about it: form filling tells its maker of each form, and the
+ * others ask whatever address a page names.
+ */
+const UNASKED_FEATURES = [
+  'AutofillServerCommunication',
+  'FedCm',
+  'WebPayments',
+  'Reporting',
+  'NetworkErrorLogging',
+];
+const UNASKED_PAGE_FEATURES = ['AdInterestGroupAPI', 'AttributionReporting'];
+/** A page from the memory would come back without its frames. */
+const DISABLED_FEATURES = [...UNASKED_FEATURES, 'BackForwardCache', 'DIPS', 'Translate'];
 
 const VERSION_LIMIT_MS = 30_000;
 const LEAVE_LIMIT_MS = 15_000;
@@ -74,7 +86,7 @@ export function taskBrowserSwitches({
     // Whatever doesn't go through the guard goes nowhere.
     '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
-    '--disable-blink-features=AutomationControlled',
+    `--disable-blink-features=${['AutomationControlled', ...UNASKED_PAGE_FEATURES].join(',')}`,
     `--disable-features=${DISABLED_FEATURES.join(',')}`,
     ...(proxy ? [`--proxy-server=${proxy.host}:${proxy.port}`, '--proxy-bypass-list=<-loopback>'] : []),
     ...(headless ? ['--headless'] : []),

@@ -27,7 +27,7 @@ interface Wait {
 
 /** Moves a page from one document to the next, and knows when it has come to rest. */
 export class PageLoads {
-  /** The app itself moves the page, so the page isn't asked whether it may be left. */
+  /** The app itself moves or closes the page, so the page isn't asked whether it may be left. */
   isAsked = false;
   readonly #session: DevToolsSession;
   readonly #frameId: string;
@@ -166,6 +166,8 @@ export class PageLoads {
 
   gone(): void {
     this.#isGone = true;
+    // What closes isn't asked either.
+    this.isAsked = true;
     this.#wait?.end({ ok: false, code: 'ERR_ABORTED' });
   }
 
@@ -189,7 +191,7 @@ export class PageLoads {
     } finally {
       if (this.#wait === wait) {
         this.#wait = undefined;
-        this.isAsked = false;
+        this.isAsked = this.#isGone;
       }
     }
   }
