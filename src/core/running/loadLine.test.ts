@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { makePages } from '../../../scripts/pages.ts';
+import { startClaudeWorld } from '../../../test/standins/claude/claudeWorld.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { nodeChild } from '../../main/host/nodeChild.ts';
 import type { ComputerResourceReading } from '../../shared/records/resources.ts';
@@ -207,16 +208,21 @@ test('three heavy runs from real shells: two side by side, the third once one ha
     );
     return { child, ended: promise };
   };
-  const run = (name: string, cpu = 4) =>
-    start(
-      `exec ambrovex-load-axi --cpu ${cpu} --memory 1GB -- sh -c 'touch ${name}; until [ -e ${name}-end ]; do sleep 0.02; done; echo ${name}; exit 7'`,
-    );
+  const heavy = (name: string) =>
+    `ambrovex-load-axi --cpu 4 --memory 1GB -- sh -c 'touch ${name}; until [ -e ${name}-end ]; do sleep 0.02; done; echo ${name}; exit 7'`;
+  const run = (name: string) => start(`exec ${heavy(name)}`);
   const until = async (holds: () => boolean) => {
     while (!holds()) await wait(20);
   };
   const isThere = (name: string) => existsSync(join(folder, name));
   const end = (name: string) => writeFileSync(join(folder, `${name}-end`), '');
-  const [a, b] = [run('a'), run('b')];
+  const a = run('a');
+  // One runs in the shell of a crewmate on the other runtime.
+  const world = await startClaudeWorld(t, {}, { programs });
+  const { session } = await world.crewmate({ owner: 'T1', shell });
+  const command = `cd ${folder}; ${heavy('b')}; echo $? > b-code`;
+  world.server.answer({ calls: [{ name: 'Bash', args: { command } }] }, 'Done.');
+  const b = session.prompt('Build it.');
   await until(() => isThere('a') && isThere('b'));
   const c = run('c');
   await until(() => line.runs().length === 3);
@@ -234,8 +240,9 @@ test('three heavy runs from real shells: two side by side, the third once one ha
   await until(() => isThere('c'));
   end('b');
   end('c');
-  const [, second, third] = await Promise.all([a.ended, b.ended, c.ended]);
-  assert.deepEqual([second.code, second.stdout, third.code, third.stdout], [7, 'b\n', 7, 'c\n']);
+  const [third] = await Promise.all([c.ended, b]);
+  assert.deepEqual([third.code, third.stdout], [7, 'c\n']);
+  assert.equal(readFileSync(join(folder, 'b-code'), 'utf8'), '7\n');
   assert.match(third.stderr, /Soft hold load-line.*It waits for free processors/s);
   const within = start(
     "ambrovex-load-axi --cpu 8 --memory 1GB -- sh -c 'ambrovex-load-axi --cpu 8 --memory 1GB -- echo inner'",
