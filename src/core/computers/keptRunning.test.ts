@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { testFolder } from '../../../test/standins/testCore.ts';
+import { testCore, testFolder } from '../../../test/standins/testCore.ts';
 import { AgentPrograms } from '../processes/agentPrograms.ts';
 import { runKeptJobHere } from '../running/keptJobHere.ts';
 import { KeptJobs } from './keptJobs.ts';
@@ -56,4 +56,22 @@ test("a kept job's life: checked, not removed, forgotten or gone with its files"
     /stays under Kept running.*\nRemoved.*job s1.*\nForgot the kept job "job s2".*may still run on Home/,
   );
   rmSync(keptRoot, { recursive: true });
+});
+
+test('Activity says what became of a kept job', async (t) => {
+  const { services, dispatch } = await testCore(t);
+  services.tasks.create({ id: 't1', title: 'Back up', prompt: '', repoId: null });
+  const folder = join(services.paths.userData, 'kept', 't1-s1');
+  const job = { id: 's1', label: 'backup', check: 'true', remove: 'exit 3', folder };
+  services.keepJobs('t1', [job]);
+  const { jobs } = await dispatch('amx:automation:kept', []);
+  const [{ id = '', key = '' } = {}] = jobs;
+  assert.deepEqual([id, key], ['t1-s1', services.tasks.get('t1')?.key ?? '']);
+  await dispatch('amx:automation:kept-check', [id]);
+  await dispatch('amx:automation:kept-remove', [id]);
+  await dispatch('amx:automation:kept-forget', [id]);
+  const lines = (await dispatch('amx:feed:recent', [])).map(({ text }) => text);
+  assert.match(lines.join('\n'), /checked backup: running/);
+  assert.match(lines.join('\n'), /^Could not remove the kept job "backup" .*stays under Kept running\.$/m);
+  assert.match(lines.join('\n'), /^Forgot the kept job "backup"\. It may still run on /m);
 });
