@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
@@ -84,6 +84,23 @@ test('what a close can not stop is kept for the captain alone, until it is stopp
   assert.deepEqual(await left.end('t1', 1), { name: 'qemu', outcome: 'ended' });
   assert.deepEqual([await left.end('t1', 1), left.list().kept], [{ refused: 'refused' }, []]);
   assert.equal(existsSync(keptLeftoversFile({ crewmatesDir }, 't1')), false);
+});
+
+test('no command that a crewmate left for later reaches a code host', async (t) => {
+  const { left, stop, folder } = computer(t);
+  const push = 'git init -q . && git commit -q --allow-empty -m a && git push';
+  const asGit = 'export GIT_AUTHOR_NAME=a GIT_AUTHOR_EMAIL=a GIT_COMMITTER_NAME=a GIT_COMMITTER_EMAIL=a';
+  stop(
+    't1',
+    'push',
+    `${asGit}; ${push} https://127.0.0.1:9/a/b HEAD:main 2> said || grep -q 'not allowed' said`,
+  );
+  const { stops } = await left.sweep('t1', true);
+  assert.deepEqual(
+    stops.map(({ outcome }) => outcome),
+    ['ran'],
+  );
+  assert.match(readFileSync(join(folder, 'said'), 'utf8'), /transport 'https' not allowed/);
 });
 
 test('a close that the end of the app cuts short is finished by the next start', async (t) => {

@@ -1,7 +1,7 @@
 import { mkdirSync, statSync } from 'node:fs';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
-import { hostEnv } from '../processes/hostEnv.ts';
+import { type ChildEnvironment, hostEnv } from '../processes/hostEnv.ts';
 import { ProgramLimitError, runProgram } from '../processes/runProgram.ts';
 
 /** Long enough to stop a virtual machine in good order. */
@@ -32,7 +32,7 @@ export async function runTaskCommand(
   try {
     const { code } = await runProgram({
       ...{ program, args: [...args, command], cwd, limitMs, outputLimit: OUTPUT_LIMIT },
-      env: { ...hostEnv(), ...env },
+      env: { ...withoutCodeHosts(hostEnv()), ...env },
     });
     return code === 0 ? { outcome: 'ran' } : { outcome: 'failed', exitCode: code };
   } catch (error) {
@@ -40,6 +40,15 @@ export async function runTaskCommand(
     console.error(`[running] a command that ${taskId} left could not be run:`, errorWords(error));
     return { outcome: 'failed', exitCode: CANNOT_RUN };
   }
+}
+
+/**
+ * The task's own way to its code host, which looks at every push, is closed by now. Git gets no other: what the crewmate
+ * wrote down would go out there unseen.
+ */
+function withoutCodeHosts(env: ChildEnvironment): ChildEnvironment {
+  const own = Object.entries(env).filter(([name]) => !/^(?:GIT|AMBROVEX)_/.test(name));
+  return { ...Object.fromEntries(own), GIT_ALLOW_PROTOCOL: 'file' };
 }
 
 /** As shells answer for what they can't run. */
