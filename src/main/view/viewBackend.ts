@@ -71,7 +71,8 @@ export class ViewBackend {
   #contact: ViewPlace['contact'] = 'reaching';
   #welcomes = 0;
   #caughtUp = 0;
-  #isReplaying = false;
+  /** How many pushes that were missed are still to come. */
+  #missed = 0;
 
   constructor(options: ViewBackendOptions) {
     this.#options = options;
@@ -148,7 +149,7 @@ export class ViewBackend {
       heardAt: heardAt ?? null,
       ...(this.#caughtUp > 0 && { caughtUp: this.#caughtUp }),
       ...(this.#welcomes > 1 && { linkBack: this.#welcomes - 1 }),
-      ...(this.#isReplaying && { replaying: true }),
+      ...(this.#missed > 0 && { replaying: true }),
     };
   }
 
@@ -172,7 +173,7 @@ export class ViewBackend {
   #caughtUpWith(how: 'reload' | 'replay', missed: number): void {
     this.#welcomes += 1;
     if (how === 'reload') this.#caughtUp += 1;
-    this.#isReplaying = how === 'replay' && missed > 0;
+    this.#missed = how === 'replay' ? missed : 0;
     this.#reached.resolve();
     // The line takes requests once this welcome is over.
     queueMicrotask(() => {
@@ -208,9 +209,15 @@ export class ViewBackend {
     }
   }
 
-  #hear({ channel, payload, isMissed }: LinkPush): void {
+  #hear(heard: LinkPush): void {
+    this.#take(heard);
+    if (this.#missed === 0) return;
+    this.#missed = heard.isMissed ? this.#missed - 1 : 0;
+    if (this.#missed === 0) this.#options.placeChanged();
+  }
+
+  #take({ channel, payload, isMissed }: LinkPush): void {
     const push = [channel, payload] as unknown as Parameters<CoreEventSink>;
-    if (this.#isReplaying && !isMissed) this.#isReplaying = false;
     switch (push[0]) {
       case 'amx:event':
         if (!isMissed || !leadsSomewhere(push[1])) this.#options.tell(...push);

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import {
-  settingsDevicesControlling,
   settingsDevicesKeepIt,
   settingsDevicesLeave,
   settingsDevicesLeaveAsk,
@@ -36,7 +35,7 @@ import type { DeviceArrival } from '../../state/home/screenSlice.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { useNow } from '../../taskFacts/useNow.ts';
 import { type DeviceAct, DeviceRow } from './DeviceRow.tsx';
-import { deviceIdentity, deviceStatus, deviceSummary } from './deviceFacts.ts';
+import { deviceIdentity, deviceStatus, deviceSummary, viewParts } from './deviceFacts.ts';
 import { NewLink } from './NewLink.tsx';
 import './devices.css';
 
@@ -132,6 +131,8 @@ function OtherRow({ device, arrival, now }: OtherRowProps) {
 
 /** This computer, with the way back to its own steerwright where it shows another's. */
 function OwnRow({ thisMac }: { readonly thisMac: ThisMac }) {
+  const readThrough = useShellStore((state) => state.readThrough);
+  const now = useNow();
   const title = HERE.This();
   const actionsLabel = settingsDevicesRowActions({ device: title });
   if (!isView(thisMac)) {
@@ -165,7 +166,7 @@ function OwnRow({ thisMac }: { readonly thisMac: ThisMac }) {
     <DeviceRow
       id="this-mac"
       title={title}
-      parts={[settingsDevicesControlling({ computer: name })]}
+      parts={viewParts(thisMac, readThrough, now)}
       act={leave}
       actionsLabel={actionsLabel}
     />

@@ -3,17 +3,26 @@ import {
   settingsDevicesAComputer,
   settingsDevicesAPhone,
   settingsDevicesAppleSilicon,
+  settingsDevicesAway,
+  settingsDevicesAwaySince,
+  settingsDevicesCatchingUp,
+  settingsDevicesControlling,
   settingsDevicesControllingNow,
   settingsDevicesIntel,
   settingsDevicesIntelOrAmd,
   settingsDevicesJoined,
   settingsDevicesJoinedToday,
   settingsDevicesJoinedYesterday,
+  settingsDevicesLive,
   settingsDevicesOutOfReach,
+  settingsDevicesReadOnly,
   settingsDevicesSeenNow,
   settingsDevicesSeenSinceWhen,
 } from '../../../../shared/i18n/messages.ts';
 import type { DeviceView } from '../../../../shared/records/device.ts';
+import type { ThisMac } from '../../../../shared/records/thisMac.ts';
+
+type ViewPlace = Extract<ThisMac, { readonly role: 'view' }>;
 
 const CLOCK = { hour: '2-digit', minute: '2-digit' } as const;
 
@@ -71,6 +80,24 @@ export function deviceStatus(
 
 function sinceWhen(at: number, now: number): string {
   return dayOf(at) === dayOf(now) ? formatTime(at) : formatDate(at, { dateStyle: 'medium' });
+}
+
+/** What a window that shows another computer's steerwright does there now. */
+export function viewParts(
+  { name, contact, heardAt, readOnly, replaying, caughtUp = 0 }: ViewPlace,
+  readThrough: number,
+  now: number,
+): readonly string[] {
+  if (contact !== 'in-reach') {
+    const since = heardAt === null ? [] : [settingsDevicesAwaySince({ time: sinceWhen(heardAt, now) })];
+    return [settingsDevicesAway({ computer: name }), ...since];
+  }
+  const isBehind = replaying || caughtUp > readThrough;
+  const state = isBehind ? settingsDevicesCatchingUp : settingsDevicesLive;
+  return [
+    settingsDevicesControlling({ computer: name }),
+    readOnly === null ? state() : settingsDevicesReadOnly(),
+  ];
 }
 
 /** The minutes and seconds that a link is still good for. */

@@ -15,6 +15,8 @@ export interface HomeSlice {
   /** Whether the steerwright lives on this computer, or the window shows another one's. */
   readonly thisMac: ThisMac;
   readonly releaseNotes: ReleaseNotes | null;
+  /** How many times the window had missed something, and has read it since. */
+  readonly readThrough: number;
   /** The newest read of the whole stack has been answered. */
   readonly cardsSnapshotLoaded: boolean;
 
@@ -43,6 +45,7 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
   return {
     thisMac: { role: 'home', left: null },
     releaseNotes: null,
+    readThrough: 0,
     cardsSnapshotLoaded: false,
 
     async loadHome() {
@@ -61,6 +64,7 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
       else if (isBack) void resyncReads();
     },
     async resync() {
+      const { caughtUp = 0 } = get().thisMac;
       const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn, loadBoard, loadLayout } = get();
       await Promise.all([
         readStack(),
@@ -72,6 +76,7 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
         loadLayout(),
         resyncReads(),
       ]);
+      if (caughtUp > get().readThrough) set({ readThrough: caughtUp });
     },
   };
 };
