@@ -108,8 +108,13 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
       entry.log.errors += 1;
       notices.keep('errors', text);
     },
-    onConsole: (line) => entry.log.onConsole(line),
-    onNetwork: (event) => entry.log.onNetwork(event),
+    // What happens on a page while the captain has it is theirs, on those that it opens too.
+    onConsole(line) {
+      if (!isWithCaptain(browser)) entry.log.onConsole(line);
+    },
+    onNetwork(event) {
+      if (!isWithCaptain(browser) || event.kind !== 'request') entry.log.onNetwork(event);
+    },
     onGone(reason) {
       if (!isLive()) return;
       const place = browser.pages.indexOf(entry);

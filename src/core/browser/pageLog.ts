@@ -17,8 +17,6 @@ type ConsoleLine = Parameters<HostBrowserEvents['onConsole']>[0];
 export class PageLog {
   readonly #requests = new Map<string, RequestRow>();
   readonly #lines: ConsoleLine[] = [];
-  /** While the captain holds the page, both are theirs, and kept for nobody. */
-  isPaused = false;
   /** How many errors the document has logged. */
   errors = 0;
 
@@ -32,14 +30,13 @@ export class PageLog {
 
   onNetwork(event: HostNetworkEvent): void {
     if (event.kind !== 'request') {
-      // One that the captain's page asked has no row, so its answer gets none.
       const row = this.#requests.get(event.id);
       if (row) row.outcome = event.kind === 'response' ? event.status : event.error;
       return;
     }
     const { id, method, url, type } = event;
     // What a page carries in itself asks nobody.
-    if (this.isPaused || /^(?:data|blob):/i.test(url)) return;
+    if (/^(?:data|blob):/i.test(url)) return;
     // A redirect goes on under the same name.
     this.#requests.delete(id);
     this.#requests.set(id, { method, url, type, outcome: undefined });
@@ -50,7 +47,6 @@ export class PageLog {
   }
 
   onConsole(line: ConsoleLine): void {
-    if (this.isPaused) return;
     this.#lines.push(line);
     if (this.#lines.length > ROWS_MAX) this.#lines.shift();
   }

@@ -232,7 +232,6 @@ export class TaskBrowsers {
     browser.control = control;
     const isTheirs = isWithCaptain(browser);
     browser.notices.isPaused = isTheirs;
-    for (const page of browser.pages) page.log.isPaused = isTheirs;
     if (isTheirs) {
       browser.wasHeld = true;
       this.#endCommand(browser.taskId, "The captain has this task's browser now.");

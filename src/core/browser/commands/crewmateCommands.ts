@@ -199,6 +199,7 @@ export class CrewmateCommands {
     const actions = new PageActions(entry, {
       signal,
       pause: (ms) => this.#pause(ms, signal),
+      size: () => browser.size,
       element: (ref) => controlOf(browser, ref),
       options: (options) => options.map(eyesFor(browser).words),
       files: (paths) => attachableFiles(folders, taskId, paths),

@@ -1,7 +1,8 @@
 import { browserCommand } from '../../../shared/browser/browserCommand.ts';
 import type { BrowserKey } from '../../../shared/browser/browserKeys.ts';
 import type { CrewmateBrowserInput } from '../../../shared/browser/crewmateBrowser.ts';
-import type { BrowserPoint, HostBrowserPage } from '../../../shared/browser/engine.ts';
+import type { BrowserBox, BrowserPoint, HostBrowserPage } from '../../../shared/browser/engine.ts';
+import type { TaskBrowserSize } from '../../../shared/browser/taskBrowser.ts';
 import type { OpenPage } from '../openBrowser.ts';
 import type { NamedElement, RefBook } from '../refBook.ts';
 import { RefusedCommand } from './refusedCommand.ts';
@@ -24,6 +25,7 @@ export interface ActionHost {
   /** Aborts once no more input may reach the page. */
   readonly signal: AbortSignal;
   readonly pause: (ms: number) => Promise<void>;
+  readonly size: () => TaskBrowserSize;
   /** What a ref names on the page now; throws what is wrong with it. */
   readonly element: (ref: string) => NamedElement & { readonly target: number };
   /** A list's options, as the crewmate may read them. */
@@ -60,7 +62,7 @@ export class PageActions {
     const { element, done } = this.#host;
     switch (action.action) {
       case 'click':
-        await this.#page.click(await this.#middleOf(action.ref));
+        await this.#click(action.ref);
         return done(`Clicked ${this.#named(action.ref)}`);
       case 'hover':
         await this.#page.hover(await this.#middleOf(action.ref));
@@ -69,7 +71,7 @@ export class PageActions {
         // The second scrolls last, so the first is looked up again where it is then.
         await this.#middleOf(action.ref);
         const to = await this.#middleOf(action.to);
-        await this.#page.drag(await this.#middleOf(action.ref, false), to);
+        await this.#page.drag(middleOf(await this.#boxOf(action.ref, false), this.#host.size()), to);
         return done(`Dragged ${this.#named(action.ref)} onto ${this.#named(action.to)}`);
       }
       case 'press':
@@ -105,12 +107,27 @@ export class PageActions {
     return `${this.#host.element(ref).label} [${ref.toLowerCase()}]`;
   }
 
-  async #middleOf(ref: string, scroll = true): Promise<BrowserPoint> {
+  async #click(ref: string): Promise<void> {
+    const { target, label } = this.#host.element(ref);
+    const box = await this.#boxOf(ref);
+    if (Math.min(box.width, box.height) > HIDDEN_PX || !PRESSED_BY_SPACE.test(label)) {
+      return this.#page.click(middleOf(box, this.#host.size()));
+    }
+    // Pages draw their own box over a field that only the keyboard reaches.
+    await this.#page.focus(target);
+    await this.#page.press('Space');
+  }
+
+  async #middleOf(ref: string): Promise<BrowserPoint> {
+    return middleOf(await this.#boxOf(ref), this.#host.size());
+  }
+
+  async #boxOf(ref: string, scroll = true): Promise<BrowserBox> {
     const { target } = this.#host.element(ref);
     if (scroll && (await this.#page.box(target))) await this.#page.scroll(target);
     const box = await this.#page.box(target);
     if (!box) throw new RefusedCommand(`${this.#named(ref)} is not on the page now. ${READ_AGAIN}`);
-    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+    return box;
   }
 
   async #fill(fields: readonly { readonly ref: string; readonly text: string }[]): Promise<void> {
@@ -194,6 +211,19 @@ export class PageActions {
       return settle();
     }
   }
+}
+
+/** An element drawn no larger than this is there for keyboards and readers alone. */
+const HIDDEN_PX = 1;
+const PRESSED_BY_SPACE = /^(?:button|checkbox|radio|switch) /;
+
+/** The middle of what the window shows of it: an element can be taller than the window. */
+function middleOf({ x, y, width, height }: BrowserBox, size: TaskBrowserSize): BrowserPoint {
+  const middle = (start: number, length: number, end: number) => {
+    const [from, to] = [Math.max(0, start), Math.min(end, start + length)];
+    return from < to ? (from + to) / 2 : start + length / 2;
+  };
+  return { x: middle(x, width, size.width), y: middle(y, height, size.height) };
 }
 
 interface Standing {

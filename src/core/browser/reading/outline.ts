@@ -68,8 +68,9 @@ interface Around {
 export function outlinePage(nodes: readonly SeenNode[], book: RefBook, pageUrl: string): Outline {
   const lines: OutlineLine[] = [];
   let controls = 0;
-  const labels = new Set(nodes.flatMap((node) => (isField(node, undefined) ? [oneLine(node.name)] : [])));
-  const clickable = clickableParts(nodes, (node) => CONTROLS.has(roleOf(node)) || isField(node, undefined));
+  const isNamed = (node: SeenNode) => CONTROLS.has(roleOf(node)) || isField(node, undefined);
+  const labels = new Set(nodes.flatMap((node) => (isNamed(node) ? [oneLine(node.name)] : [])));
+  const clickable = clickableParts(nodes, isNamed);
   const origin = originIn(pageUrl);
 
   walkPage<SeenNode, Around>(nodes, PAGE, (node, around) => {

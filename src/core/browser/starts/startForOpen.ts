@@ -33,5 +33,11 @@ export function startAfterOpen(
   { start, outcome }: StartedPage,
 ): TaskBrowserCommandResult {
   if (outcome?.kind !== 'failed') return answer;
-  return { ...answer, text: `${startWords.failed(start.command, outcome)}\n${answer.text}` };
+  const words = startWords.failed(start.command, outcome);
+  const { text, refused, body } = answer;
+  return {
+    ...answer,
+    text: `${words}\n${text}`,
+    ...(!refused && { body: [words, body].join('\n').trimEnd() }),
+  };
 }
