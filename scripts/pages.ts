@@ -276,6 +276,7 @@ function pageFiles(page: string): Readonly<Record<string, string>> {
     [`${page}/index.html`]: 'src/renderer/index.html',
     [`${page}/icon.svg`]: 'src/renderer/icon.svg',
     [`${page}/start.js`]: 'src/renderer/start.js',
+    [`${page}/dictationWorklet.js`]: 'src/renderer/dictationWorklet.js',
     ...fonts,
   };
 }

@@ -20,6 +20,7 @@ const PAGE_ROOMS = [
   'attachments',
   'state',
   'reads',
+  'voice',
   'character',
   'ambient',
   'notices',

@@ -3,6 +3,7 @@ import type { HostCapabilities } from '../core/host.ts';
 import { openMainWindow, serveOwnAddresses } from './mainWindow.ts';
 import type { OpenPage } from './openOutside.ts';
 import { WINDOW_SCRIPT } from './pageFiles.ts';
+import type { Voice } from './voice/voice.ts';
 import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 import type { WindowApp } from './windowApp.ts';
 import type { Theme } from './windowTheme.ts';
@@ -18,6 +19,8 @@ export interface OpenAppOptions {
   readonly pages: string;
   /** What the window begins in, until the core tells its look. */
   readonly theme?: Theme;
+  /** What hears speech on this computer. */
+  readonly voice?: (() => Promise<Voice | undefined>) | undefined;
 }
 
 export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'relaunch'> {
@@ -43,6 +46,7 @@ export async function openApp({
   openPage,
   pages,
   theme = 'dark',
+  voice,
 }: OpenAppOptions): Promise<OpenedApp> {
   const frames = Promise.withResolvers<AddressHandler>();
   const scriptTaken = Promise.withResolvers<void>();
@@ -60,7 +64,8 @@ export async function openApp({
       delay(PAGE_WAIT_MS, undefined, { ref: false }),
     ]);
     const { createWindowApp } = await import('./windowApp.ts');
-    const app = createWindowApp({ webView, host: await host(), openPage, pages });
+    const hearing = await voice?.();
+    const app = createWindowApp({ webView, host: await host(), openPage, pages, voice: hearing });
     frames.resolve(app.serveFrames);
     app.follow(await opening);
     const started = app.shell.start();

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { HostApp, HostWatchdog } from '../core/host.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
+import type { SpeechModelPins } from '../shared/records/voice.ts';
 import {
   appDataFolder,
   chooseUserDataDir,
@@ -18,6 +19,7 @@ export interface Program {
   readonly packaged: boolean;
   readonly flavor: BuildFlavor;
   readonly sharing?: BuildSharing | undefined;
+  readonly speechModel?: SpeechModelPins | undefined;
   /** Absent in builds that don't record when they stop answering, and where no app runs. */
   readonly watchdog?: HostWatchdog | undefined;
 }
@@ -28,6 +30,7 @@ interface Manifest {
   /** Written by packaging alone: a clone has none, and works on the installed app's data. */
   readonly flavor?: BuildFlavor;
   readonly sharing?: BuildSharing;
+  readonly speechModel?: SpeechModelPins;
 }
 
 export function thisProgram(): Program {
@@ -38,6 +41,7 @@ export function thisProgram(): Program {
     packaged: manifest.flavor !== undefined,
     flavor: manifest.flavor ?? 'release',
     sharing: manifest.sharing,
+    speechModel: manifest.speechModel,
   };
 }
 

@@ -32,6 +32,7 @@ import type { RelaunchOptions } from './relaunch.ts';
 import { lockdownNavigation } from './security/lockdownNavigation.ts';
 import { Shell } from './shell.ts';
 import { startHome } from './startHome.ts';
+import { followVoiceKeys, type Voice, voiceHandlers } from './voice/voice.ts';
 import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 import { windowEvents } from './windowEvents.ts';
 import { keepTheme } from './windowTheme.ts';
@@ -43,6 +44,7 @@ export interface WindowAppOptions {
   readonly openPage: OpenPage;
   /** Where the built pages lie. */
   readonly pages: string;
+  readonly voice?: Voice | undefined;
 }
 
 export interface WindowApp {
@@ -57,7 +59,7 @@ export interface WindowApp {
 }
 
 /** Puts together what stands behind the app's windows. Nothing is started by this. */
-export function createWindowApp({ webView, host, openPage, pages }: WindowAppOptions): WindowApp {
+export function createWindowApp({ webView, host, openPage, pages, voice }: WindowAppOptions): WindowApp {
   const { userDataDir, platform, version } = host.app;
   const { promise: quitAsked, resolve: end } = Promise.withResolvers<RelaunchOptions | null>();
   const quit = () => end(null);
@@ -94,6 +96,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
         ...host,
         app: { ...host.app, ownWindow: true },
         notifications,
+        ...(voice && { voice: voice.model }),
         windowState: () => {
           if (webView.windows.length === 0) return 'hidden';
           return webView.windows.some(({ focused }) => focused) ? 'front' : 'open';
@@ -138,6 +141,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
   const follow = (window: WebWindow) => {
     lockdownNavigation(window, openPage);
     frames.followPage(window);
+    followVoiceKeys(window);
     const keys = {
       bindings,
       panels: () => panelKeys.of(window),
@@ -169,6 +173,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     }),
     ...chooseHandlers(shell, webView),
     ...frameHandlers(frames),
+    ...voiceHandlers(voice),
     ...windowHandlers({
       notices: notifications,
       commandsOf: (window) => commands.get(window),

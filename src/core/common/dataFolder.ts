@@ -75,6 +75,8 @@ export const DATA_FOLDER = {
   'freezes.jsonl': 'computer',
   'clock-passes.jsonl': 'remade',
 
+  /** What turns speech into words; fetched again where it is missing. */
+  'speech-model': 'remade',
   browser: 'remade',
   'task-browsers': 'remade',
   'task-channel': 'remade',

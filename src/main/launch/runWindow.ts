@@ -102,9 +102,21 @@ async function runWithWindow(
       const { linuxHost } = await import('../host/linuxHost.ts');
       return { ...linuxHost(hostApp(program)), watchdog: program.watchdog };
     };
-    const { packaged } = program;
+    const { packaged, speechModel } = program;
+    const voice = async () => {
+      const { createVoice } = await import('../voice/voice.ts');
+      return createVoice(dataFolderOf(program).dir, speechModel);
+    };
     const theme = lastTheme(dataFolderOf(program).dir);
-    app = await openApp({ webView, packaged, host, openPage: openOnScreen, pages: PAGES_FOLDER, theme });
+    app = await openApp({
+      webView,
+      packaged,
+      host,
+      openPage: openOnScreen,
+      pages: PAGES_FOLDER,
+      theme,
+      voice,
+    });
   } catch (error) {
     return { exitCode: isStopped ? 0 : refuse([errorWords(error)]) };
   }

@@ -122,6 +122,8 @@ export interface WindowEvents {
   readonly document: FrameDetail;
   /** A key was pressed, also one that only repeats. Comes before whatever the document asks because of it. */
   readonly key: KeyDetail;
+  /** A modifier key was let go, by its place on the keyboard. */
+  readonly release: ReleaseDetail;
   /** The page's process ended. The window stays empty until `reload`. */
   readonly crashed: CrashDetail;
   /** The page tried to go to another address, by a link, a form or a script. It stays where it is. */
@@ -141,6 +143,10 @@ export interface KeyDetail extends FrameDetail {
   readonly taken: boolean;
   /** Whether it was pressed in a field that takes text. */
   readonly typed: boolean;
+}
+
+export interface ReleaseDetail extends FrameDetail {
+  readonly code: string;
 }
 
 export interface CrashDetail {

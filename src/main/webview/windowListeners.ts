@@ -10,6 +10,7 @@ export class WindowListeners {
     closed: new Set(),
     document: new Set(),
     key: new Set(),
+    release: new Set(),
     crashed: new Set(),
     leave: new Set(),
     open: new Set(),

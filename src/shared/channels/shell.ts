@@ -9,6 +9,7 @@ import {
 } from '../records/attachment.ts';
 import { CREW_WORDS, firstRunViewSchema } from '../records/firstRun.ts';
 import { keyChordSchema } from '../records/keymap.ts';
+import { CLIP_MAX_CHARS, speechModelStateSchema, voiceKeySchema } from '../records/voice.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import {
   homeChange,
@@ -105,6 +106,17 @@ export const shellRequests = {
     response: z.object({ access: z.enum(['granted', 'denied', 'restricted', 'not-determined', 'unknown']) }),
     ...hostRead,
   },
+  /** Whether this computer can hear speech, which its own program answers. */
+  'amx:voice:state': { request: noArguments, response: speechModelStateSchema, ...hostRead },
+  'amx:voice:fetch-model': { request: noArguments, response: okSchema, ...hostRead },
+  /** Loads the model ahead of the first clip. */
+  'amx:voice:prepare': { request: noArguments, response: okSchema, ...hostRead },
+  /** Samples of 16 bits, the low byte first, as base64. */
+  'amx:voice:transcribe': {
+    request: z.tuple([z.string().max(CLIP_MAX_CHARS)]),
+    response: z.object({ text: z.string() }),
+    ...hostRead,
+  },
   'amx:voice:ensure-model': { request: noArguments, response: okSchema, ...homeChange },
 } as const satisfies RequestDeclarations;
 
@@ -120,6 +132,8 @@ export const shellPushes = {
   'amx:window:captain-on-phone': { payload: z.object({}), surface: 'core' },
   /** The id of a command whose key was pressed; never the key, never anything typed. */
   'amx:keyboard:command': { payload: z.object({ command: z.string() }), surface: 'host' },
+  /** A modifier by its place on the keyboard; of any other key only that one was pressed. */
+  'amx:voice:key': { payload: voiceKeySchema, surface: 'host' },
   /** A press while the keyboard settings record a key. */
   'amx:keyboard:recorded': { payload: offeredKeySchema, surface: 'host' },
   /** The keys that would finish the two-key shortcut just begun; none once it ended. */

@@ -198,6 +198,16 @@ describe('a window in an installed browser', () => {
       ...['null c true typed', 'null d false typed'],
     ]);
     end();
+
+    const released: string[] = [];
+    const endReleases = window.on('release', ({ frame, code }) => released.push(`${frame} ${code}`));
+    await person.press('ControlRight');
+    await person.press('e');
+    await moveTo('#served', 'served');
+    await person.press('ControlRight');
+    while (released.length < 2) await delay(5);
+    assert.deepEqual(released, ['null ControlRight', 'served ControlRight']);
+    endReleases();
   });
 
   test('thousands of events arrive once each, in order, and before an answer that was given after them', async () => {

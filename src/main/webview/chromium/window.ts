@@ -271,6 +271,8 @@ export class ChromiumWindow implements WebWindow {
     if (message.type === 'key') {
       const { press, taken, typed } = message;
       this.#listeners.tell('key', { frame, press, taken, typed });
+    } else if (message.type === 'release') {
+      this.#listeners.tell('release', { frame, code: message.code });
     } else if (message.type === 'open') {
       this.refuse(message.address);
     } else {

@@ -16,6 +16,8 @@ type WatchedMoment =
       /** It was pressed in a field that takes text. */
       readonly typed: boolean;
     }
+  /** A modifier was let go. */
+  | { readonly type: 'release'; readonly code: string }
   | { readonly type: 'open'; readonly address: string };
 
 interface WatchedEvent {
@@ -67,6 +69,7 @@ interface Events {
   readonly drop: WatchedDrag;
   readonly focus: WatchedEvent;
   readonly keydown: WatchedKey;
+  readonly keyup: WatchedKey;
   readonly wheel: WatchedWheel;
 }
 
@@ -143,6 +146,14 @@ export function watchDocument(
       const field = event.target;
       const typed = field?.isContentEditable === true || field?.matches?.(typingControls) === true;
       tell({ type: 'key', press, taken, typed });
+    },
+    { capture: true },
+  );
+
+  page.addEventListener(
+    'keyup',
+    ({ isTrusted, code }) => {
+      if (isTrusted && /^(?:Alt|Control|Meta|Shift)/.test(code)) tell({ type: 'release', code });
     },
     { capture: true },
   );

@@ -13,6 +13,7 @@ import { followHome } from '../state/home/followHome.ts';
 import { isView } from '../state/home/place.ts';
 import { shellStore } from '../state/shell.ts';
 import { shownEntry } from '../state/stack/stack.ts';
+import { voiceController } from '../voice/voiceController.ts';
 import { followAppearance } from './followAppearance.ts';
 import { followDrafts } from './followDrafts.ts';
 import { followLanguage } from './followLanguage.ts';
@@ -31,6 +32,7 @@ export async function startShell(): Promise<void> {
   followDrafts(shellStore, ambrovex);
   followHome(shellStore, ambrovex);
   followStripPage(shellStore);
+  voiceController.start();
   guardStrayFileDrops();
   followLostFocus([
     {

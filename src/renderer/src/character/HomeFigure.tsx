@@ -10,6 +10,7 @@ import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import type { ShellState } from '../state/shellStore.ts';
 import { shownEntry } from '../state/stack/stack.ts';
+import { voiceController } from '../voice/voiceController.ts';
 import { centreOnPixels } from './centreOnPixels.ts';
 import { drawSkyOn, type HomeSky } from './drawSkyOn.ts';
 import { setCharacterPaintHidden } from './hiddenPaint.ts';
@@ -82,8 +83,7 @@ function drawFigureOn(canvas: HTMLCanvasElement, aroundIt: HomeSky, onDrawn: () 
       const isSeen = !isCovered(state);
       shown = character.advance(
         {
-          // Nothing in this window takes dictation yet.
-          listening: false,
+          listening: /held|free/.test(voiceController.state.getState().listening),
           busy: state.steerwrightBusy,
           folding: state.steerwrightFolding,
           foldings: state.steerwrightFoldings,

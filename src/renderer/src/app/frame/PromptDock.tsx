@@ -2,8 +2,8 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { ComposerNoticeView } from '../../composer/ComposerNoticeView.tsx';
 import { MainMessage } from '../../composer/MainMessage.tsx';
 import { LAST_TURN_LANE, LastTurn } from '../../lastTurn/LastTurn.tsx';
-
 import { SharingNotice } from './SharingNotice.tsx';
+import { VoiceLine } from './VoiceLine.tsx';
 
 /** The foot of the window: the last turn, the main message, and the notices under it. */
 export function PromptDock() {
@@ -16,6 +16,7 @@ export function PromptDock() {
       </div>
       <PromptNotices>
         <ComposerNoticeView />
+        <VoiceLine />
         <SharingNotice />
       </PromptNotices>
     </div>

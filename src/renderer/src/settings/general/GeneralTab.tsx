@@ -14,6 +14,7 @@ import { SavedSwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
+import { DictationRows } from './DictationRows.tsx';
 import { SharingGroup } from './SharingGroup.tsx';
 import { YourPanelsRow } from './YourPanelsRow.tsx';
 
@@ -37,6 +38,7 @@ function GeneralGroup() {
         read={ambrovex.settings.getCostLimit}
         write={ambrovex.settings.setCostLimit}
       />
+      <DictationRows />
       <YourPanelsRow />
       <VersionRow />
     </SettingGroup>
