@@ -53,6 +53,21 @@ export class DeclaredRunning {
     return declared;
   }
 
+  /** Takes up what an earlier attempt at the same work declared. */
+  takeOver({ stops, jobs }: Pick<Declared, 'jobs' | 'stops'>): void {
+    const own = this.read();
+    const isNew = (one: { readonly label: string }) =>
+      ![...own.stops, ...own.jobs].some(({ label }) => label === one.label);
+    let { count } = own;
+    const numbered = <One extends { readonly id: string; readonly label: string }>(all: readonly One[]) =>
+      all.filter(isNew).map((one) => {
+        count += 1;
+        return { ...one, id: `s${count}` };
+      });
+    const taken = { stops: numbered(stops), jobs: numbered(jobs) };
+    this.#file.write({ count, stops: [...own.stops, ...taken.stops], jobs: [...own.jobs, ...taken.jobs] });
+  }
+
   #nextId(): string {
     return `s${this.read().count + 1}`;
   }

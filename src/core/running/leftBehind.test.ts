@@ -46,7 +46,7 @@ test('what a close can not stop is kept for the captain alone, until it is stopp
     { pid: 2, name: 'node', started: 'b', outcome: 'ended' },
   );
   assert.deepEqual(left.list().kept, ['t1']);
-  const sweep = left.sweep('t1', true);
+  const sweep = left.sweep('t1', { keepsJobs: true });
   closed.add('t1');
   assert.deepEqual([left.list().stops, left.drop('t1', 's2')], [[], { refused: 'refused' }], 'still at it');
   assert.deepEqual(
@@ -86,6 +86,21 @@ test('what a close can not stop is kept for the captain alone, until it is stopp
   assert.equal(existsSync(keptLeftoversFile({ crewmatesDir }, 't1')), false);
 });
 
+test('what an attempt declared goes over to the one that carries its work on', async (t) => {
+  const { left, stop, folder, closed } = computer(t);
+  stop('t2', 'own', 'true');
+  stop('t1', 'disk', 'touch stopped');
+  closed.add('t1');
+  assert.deepEqual((await left.sweep('t1', { keepsJobs: false, carriedTo: 't2' })).stops, []);
+  assert.equal(existsSync(join(folder, 'stopped')), false);
+  const { stops } = await left.sweep('t2', { keepsJobs: false });
+  assert.deepEqual(
+    stops.map(({ id, label }) => `${id} ${label}`),
+    ['s1 own', 's2 disk'],
+  );
+  assert.equal(existsSync(join(folder, 'stopped')), true);
+});
+
 test('no command that a crewmate left for later reaches a code host', async (t) => {
   const { left, stop, folder } = computer(t);
   const push = 'git init -q . && git commit -q --allow-empty -m a && git push';
@@ -95,7 +110,7 @@ test('no command that a crewmate left for later reaches a code host', async (t) 
     'push',
     `${asGit}; ${push} https://127.0.0.1:9/a/b HEAD:main 2> said || grep -q 'not allowed' said`,
   );
-  const { stops } = await left.sweep('t1', true);
+  const { stops } = await left.sweep('t1', { keepsJobs: true });
   assert.deepEqual(
     stops.map(({ outcome }) => outcome),
     ['ran'],
@@ -109,7 +124,7 @@ test('a close that the end of the app cuts short is finished by the next start',
   stop('t2', 'disk', 'true');
   closed.add('t1');
   assert.deepEqual(left.cutShort(), ['t1']);
-  await left.sweep('t1', true);
+  await left.sweep('t1', { keepsJobs: true });
   assert.deepEqual([left.cutShort(), left.list().kept], [[], ['t2']]);
   rmSync(join(crewmatesDir, 't2'), { recursive: true });
   assert.deepEqual(left.list().kept, [], 'its folder has gone');
@@ -122,8 +137,10 @@ test('a job stays with wanted work and goes with any other, and no order reaches
   const [kept, dropped] = [declare('t1'), declare('t2')];
   assert.equal(kept.folder, join(keptRoot, 't1-s1'));
   closed.add('t1').add('t2');
-  assert.deepEqual((await left.sweep('t1', true)).jobs, [kept]);
-  assert.deepEqual((await left.sweep('t2', false)).stops, [{ id: 's1', label: 'backup', outcome: 'ran' }]);
+  assert.deepEqual((await left.sweep('t1', { keepsJobs: true })).jobs, [kept]);
+  assert.deepEqual((await left.sweep('t2', { keepsJobs: false })).stops, [
+    { id: 's1', label: 'backup', outcome: 'ran' },
+  ]);
   assert.deepEqual(
     [kept, dropped].map((job) => existsSync(job.folder)),
     [true, false],

@@ -81,10 +81,15 @@ export class LeftBehind {
    * For a task whose record has closed and whose conversation has ended; its folders go only after that. `keepsJobs`: what
    * was to outlive it does.
    */
-  async sweep(taskId: string, keepsJobs: boolean): Promise<LeftoversReport> {
+  async sweep(
+    taskId: string,
+    { keepsJobs, carriedTo }: { readonly keepsJobs: boolean; readonly carriedTo?: string | undefined },
+  ): Promise<LeftoversReport> {
     this.#sweeping.add(taskId);
     try {
-      const declared = this.#declared(taskId).read();
+      const own = this.#declared(taskId).read();
+      if (carriedTo !== undefined && this.declares(taskId)) this.declaredBy(carriedTo).takeOver(own);
+      const declared = carriedTo === undefined ? own : { stops: [], jobs: [] };
       const failed: FailedStop[] = [];
       const stops: StopOutcome[] = [];
       for (const stop of declared.stops) {
@@ -114,11 +119,13 @@ export class LeftBehind {
     }
   }
 
+  declares(taskId: string): boolean {
+    return existsSync(join(this.#folder(taskId), DECLARED_FILE));
+  }
+
   /** Closed tasks whose sweep the end of the app cut short. */
   cutShort(): readonly string[] {
-    return this.#indexed().filter(
-      (taskId) => this.#isFinished(taskId) && existsSync(join(this.#folder(taskId), DECLARED_FILE)),
-    );
+    return this.#indexed().filter((taskId) => this.#isFinished(taskId) && this.declares(taskId));
   }
 
   /** What goes on although its task is over. Commands are for a look on this computer alone. */

@@ -30,13 +30,15 @@ test('the record says what came of what a task left, and the steerwright hears o
       list: () => facts,
       cutShort: () => [],
       declaredBy: () => assert.fail(),
-      sweep: async (taskId, keeps) => {
-        assert.equal(keeps, taskId === 't1');
+      declares: () => true,
+      sweep: async (taskId, { keepsJobs, carriedTo }) => {
+        assert.deepEqual([keepsJobs, carriedTo], taskId === 't1' ? [true, undefined] : [false, 't3']);
         return taskId === 't1' ? report : { stops: [], programs: [], jobs: [] };
       },
     },
   });
   for (const id of ['t1', 't2']) tasks.file(id);
+  tasks.file('t3', { shape: { escalate_from: tasks.task('t2').key } });
   tasks.close('t1');
   tasks.service.close('t2', { status: 'dropped', reason: 'discarded', actor: 'captain' });
   for (const id of ['t1', 't2']) await left.sweep(id);

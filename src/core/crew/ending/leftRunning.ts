@@ -11,8 +11,8 @@ import { leftRunningWake } from '../../wakes/computers.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 
 export interface LeftRunningHost {
-  readonly tasks: Pick<TaskService, 'get' | 'note'>;
-  readonly leftBehind: Pick<LeftBehind, 'cutShort' | 'declaredBy' | 'list' | 'sweep'>;
+  readonly tasks: Pick<TaskService, 'get' | 'listLive' | 'note' | 'resolve'>;
+  readonly leftBehind: Pick<LeftBehind, 'cutShort' | 'declaredBy' | 'declares' | 'list' | 'sweep'>;
   readonly keepJobs: ComputersArea['keepJobs'];
   /** Tells the steerwright. */
   readonly notify: (wake: TypedWake, taskId: string) => void;
@@ -30,7 +30,10 @@ export class LeftRunning {
   async sweep(taskId: string): Promise<void> {
     const { tasks, leftBehind, keepJobs, notify } = this.#host;
     try {
-      const report = await leftBehind.sweep(taskId, keepsAtClose(tasks.get(taskId)?.closedReason ?? null));
+      const report = await leftBehind.sweep(taskId, {
+        keepsJobs: keepsAtClose(tasks.get(taskId)?.closedReason ?? null),
+        carriedTo: this.#successor(taskId),
+      });
       keepJobs(taskId, report.jobs);
       const task = tasks.get(taskId);
       if (!task || report.stops.length + report.programs.length + report.jobs.length === 0) return;
@@ -46,9 +49,22 @@ export class LeftRunning {
     }
   }
 
+  /** For one that never started: it may have taken up what an earlier attempt had set up. */
+  async sweepTakenOver(taskId: string): Promise<void> {
+    if (this.#host.leftBehind.declares(taskId)) await this.sweep(taskId);
+  }
+
   /** What the last run of the app could not finish. */
   async goOn(): Promise<void> {
     for (const taskId of this.#host.leftBehind.cutShort()) await this.sweep(taskId);
+  }
+
+  /** The open attempt on a stronger model that goes on with a task's work. */
+  #successor(taskId: string): string | undefined {
+    const { tasks } = this.#host;
+    const isNext = ({ shape }: TaskRecord) =>
+      shape?.escalate_from !== undefined && tasks.resolve(shape.escalate_from)?.id === taskId;
+    return tasks.listLive().find(isNext)?.id;
   }
 
   /** How the crewmate says what it sets up. */

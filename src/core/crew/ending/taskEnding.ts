@@ -22,7 +22,7 @@ export interface CrewEndingHost {
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
   readonly begun: (taskId: string) => Promise<void>;
   readonly cards: Pick<CardService, 'closeOut' | 'releaseNotes' | 'retireTaskCards'>;
-  readonly leftRunning: Pick<LeftRunning, 'sweep'>;
+  readonly leftRunning: Pick<LeftRunning, 'sweep' | 'sweepTakenOver'>;
   readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly broadcast: (event: ZwEvent) => void;
   /** Ends the building of panels, where the task was on those. */
@@ -74,7 +74,10 @@ export class CrewEnding implements TaskEnding {
             // What the end of the app cuts is finished by the next start.
             if (!this.#isClosing) console.error(`[crew] The end of task ${taskId} broke off:`, error);
           });
-        } else attempt(`the end of task ${taskId}'s cards`, () => cards.retireTaskCards(taskId, 'obsolete'));
+        } else {
+          attempt(`the end of task ${taskId}'s cards`, () => cards.retireTaskCards(taskId, 'obsolete'));
+          void this.#host.leftRunning.sweepTakenOver(taskId);
+        }
       }
     });
     return () => {
