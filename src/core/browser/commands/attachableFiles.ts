@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { pathWithin } from '../../common/pathWithin.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { RefusedCommand } from './refusedCommand.ts';
@@ -20,7 +21,7 @@ export async function attachableFiles(
     paths.map(async (path) => {
       for (const folder of folders) {
         const found = await unlessMissing(pathWithin(folder, path));
-        if (found) return found;
+        if (found && (await stat(found)).isFile()) return found;
       }
       throw new RefusedCommand(
         `${path} is no file of your working copy or your evidence folder, and no other is attached.`,

@@ -48,7 +48,14 @@ async function run<Operation extends CrewmateBrowserOperation>(
   input: unknown,
 ): Promise<TaskBrowserCommandResult> {
   const { data } = INPUTS[op].safeParse(input);
-  return data ? browser[op](data) : refusal('The browser can not read what that command asks.', 'invalid');
+  return data ? browser[op](data) : refusal(malformedWords(input), 'invalid');
+}
+
+function malformedWords(input: unknown): string {
+  const { action, ref } = isRecord(input) ? input : {};
+  return typeof action === 'string' && ref === undefined
+    ? `${action} needs the ref of what to ${action}.`
+    : 'The browser can not read what that command asks.';
 }
 
 function isOperation(op: string): op is CrewmateBrowserOperation {

@@ -4,6 +4,7 @@ import { orAborted } from '../../common/orAborted.ts';
 import { NO_BROWSER } from '../browserWords.ts';
 import { isWithCaptain, type OpenBrowser } from '../openBrowser.ts';
 import { clip } from '../pageNotices.ts';
+import { eyesFor } from '../reading/crewEyes.ts';
 import { CommandEndedError, type TaskBrowsers } from '../taskBrowsers.ts';
 import { answerOf, refusal } from './answers.ts';
 import { RefusedCommand } from './refusedCommand.ts';
@@ -61,9 +62,13 @@ export async function runCommand(
     } catch (error) {
       const why = signal.aborted ? signal.reason : error;
       const words =
-        why instanceof CommandEndedError ? endWords(browsers, taskId, isTheirs()) : failureWords(why, doing);
-      if (did !== undefined) return answerOf({ did: `${did}.`, shown: [words] });
-      return refusal(words, why instanceof RefusedCommand ? why.kind : 'refused');
+        why instanceof CommandEndedError
+          ? endWords(browsers, taskId, isTheirs())
+          : failureWords(why, doing, browsers.current(taskId));
+      const done = did === undefined ? [] : [`${did}.`];
+      const isRefused = !signal.aborted && why instanceof RefusedCommand;
+      if (done.length > 0 && !isRefused) return answerOf({ did: done.join(), shown: [words] });
+      return refusal([...done, words].join(' '), why instanceof RefusedCommand ? why.kind : 'refused');
     } finally {
       clearTimeout(timer);
     }
@@ -90,8 +95,10 @@ function lateWords(doing: string): string {
   return `The browser did not ${doing} within ${TASK_BROWSER_COMMAND_MS / 1000} seconds.`;
 }
 
-function failureWords(why: unknown, doing: string): string {
+function failureWords(why: unknown, doing: string, browser: OpenBrowser | undefined): string {
   if (why instanceof RefusedCommand) return why.message;
-  console.error(`[browser] A browser could not ${doing}:`, why);
-  return `The browser could not ${doing}: ${clip(errorWords(why))}`;
+  // What the engine says of a failure can name where the captain was, and nobody reads that in the log either.
+  const words = clip(browser ? eyesFor(browser).words(errorWords(why)) : errorWords(why));
+  console.error(`[browser] A browser could not ${doing}: ${words}`);
+  return `The browser could not ${doing}: ${words}`;
 }

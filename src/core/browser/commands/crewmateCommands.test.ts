@@ -68,6 +68,16 @@ test('an open answers with the page, and an action with what it changed', async 
   assert.equal(filled.did, 'Filled textbox "Name" [g1:e1], combobox "Seat" [g1:e2]. The page did not move.');
   assert.match(filled.body ?? '', /^changed:\n\+ line 2: textbox "Name" \[g1:e1\]\n\+ line 3: .*"Window"/);
   assert.deepEqual(page.did, ['type Ann', 'press Tab', 'press Delete']);
+  const fields = [
+    { ref: 'g1:e1', text: 'Bo' },
+    { ref: 'g1:e2', text: 'Roof' },
+  ];
+  const half = await crewmate.act({ action: 'fill', fields });
+  assert.equal(half.refused, 'refused');
+  assert.match(
+    half.text,
+    /^Filled textbox "Name" \[g1:e1\]\. combobox .* has no option "Roof"\. Its options: "Aisle", "Window"$/,
+  );
 });
 
 test('a page that moves late, or closes itself, is told as what it did', async () => {

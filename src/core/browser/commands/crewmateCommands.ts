@@ -147,6 +147,7 @@ export class CrewmateCommands {
     if (local) browser.origins.add(origin);
     starts.opened(taskId);
     await browsers.pageFor(browser, address);
+    signal.throwIfAborted();
     const entry = browser.selected;
     const { status, isDownload } = await loaded(browser, address, () => entry.page.load(address));
     onOpened(taskId);

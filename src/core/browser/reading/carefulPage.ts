@@ -25,7 +25,7 @@ export function carefulPage(nodes: readonly BrowserNode[], book: RefBook): SeenP
     const { element = node.target } =
       node.role === 'StaticText' ? above : { element: node.target ?? above.element };
     const withoutValues = (text: string) =>
-      [...numbers, ...(named.get(node.id) ?? [])].reduce(
+      [...numbers, ...(named.get(node.id) ?? [])].reduce<string>(
         (left, value) => left.replaceAll(value, VALUE_HIDDEN),
         text,
       );
@@ -84,6 +84,8 @@ function namedAfter(
   return named;
 }
 
-function numberIn(value: string): readonly string[] {
-  return value.replace(/\D/g, '').length >= NUMBER_DIGITS ? [value] : [];
+/** Pages group its digits as they like. */
+function numberIn(value: string): readonly RegExp[] {
+  const digits = value.replace(/\D/g, '');
+  return digits.length >= NUMBER_DIGITS ? [new RegExp([...digits].join('[\\s./-]?'), 'g')] : [];
 }

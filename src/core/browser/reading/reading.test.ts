@@ -122,7 +122,7 @@ test('what the captain put into a page stays theirs, wherever the page says it a
     { role: 'textbox', name: 'Voucher', target: 3, value: 'SPRING' },
     { role: 'combobox', name: 'Country', target: 4, value: 'Peru', options: ['Chile', 'Peru'] },
     { role: 'generic', target: 5, properties: { editable: 'richtext' }, in: [text('leave it at the door')] },
-    { role: 'generic', target: 6, in: [text(`Paying with ${card}`)] },
+    { role: 'generic', target: 6, in: [text('Paying with 4111-111111111111')] },
     {
       role: 'checkbox',
       name: 'Remind Ann Smith by mail',
