@@ -1,9 +1,16 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { orderAnswers } from '../../src/core/helper/orderAnswers.ts';
 import { PlacedTasks } from '../../src/core/helper/placedTasks.ts';
+import { SessionHost } from '../../src/core/helper/sessionHost.ts';
 import { workFolder } from '../../src/core/helper/workFolder.ts';
+import type { WorkingCopies } from '../../src/core/helper/workingCopies.ts';
+import type { SessionFactory } from '../../src/core/session/contract.ts';
 import type { CoreInvokeChannel } from '../../src/shared/ipc.ts';
 import { CrewHome } from './crewHome.ts';
 import { joinedWorkLink } from './joinedWorkLink.ts';
+import { NO_SHELL } from './noShell.ts';
 import { testFolder, testHost } from './testCore.ts';
 
 /** The id of the one other computer. */
@@ -54,15 +61,55 @@ export class PlacedCrew {
     const host = testHost(this.workDir);
     const helper = await createHelper({ host, home: this.link.device, tasks, closing, onProblem });
     this.link.device.answerOrders(helper.answer);
-    const unfollow = this.link.device.onState(({ contact }) => {
-      if (contact === 'in-reach') for (const task of tasks.all()) task.line.contact();
-    });
+    const unfollow = this.#tellEvents(tasks);
     this.#endWork = async () => {
       unfollow();
       this.#endWork = async () => {};
       await closing.disposeAsync();
       await tasks.close();
     };
+  }
+
+  /** Only the conversations, which the test's own sessions hold; folders stand for working copies. */
+  async startSessions(factory: SessionFactory): Promise<void> {
+    const { device } = this.link;
+    const folder = workFolder(this.workDir);
+    const onProblem = (line: string) => console.error(`[laptop] ${line}`);
+    const tasks = new PlacedTasks(folder, { home: device, onProblem });
+    const dir = (task: string) => join(folder.worktreesDir, task);
+    const sessions = new SessionHost({
+      ...{ tasks, folder, home: device, onProblem, commands: NO_SHELL },
+      factories: { pi: factory, claude: factory },
+      copies: {
+        dir,
+        prepare: async (task) => {
+          mkdirSync(dir(task), { recursive: true });
+          return { taskId: task, cwd: dir(task), branch: '', repoDir: '' };
+        },
+      },
+      bind: async () => ({ backend: 'pi', runtime: undefined }),
+      jobs: { killForOwner: () => {}, runningJobs: () => [] },
+      shellOf: async () => ({ env: {}, path: [] }),
+      install: async () => {},
+      endLeftovers: async () => [],
+      noteFailure: () => {},
+      now: Date.now,
+    });
+    const none = { head: null, size: 0, data: '' };
+    device.answerOrders(orderAnswers(sessions, { read: async () => none } as unknown as WorkingCopies));
+    const unfollow = this.#tellEvents(tasks);
+    this.#endWork = async () => {
+      unfollow();
+      this.#endWork = async () => {};
+      await sessions.close();
+      await tasks.close();
+    };
+  }
+
+  #tellEvents(tasks: PlacedTasks): () => void {
+    return this.link.device.onState(({ contact }) => {
+      if (contact === 'in-reach') for (const task of tasks.all()) task.line.contact();
+    });
   }
 
   stopWork(): Promise<void> {

@@ -47,6 +47,7 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
   const computers: WorkComputers = new WorkComputers({
     work: deviceLink,
     met: (...met) => placedSessions.met(...met),
+    reached: (deviceId) => crew().reached(deviceId),
     onProblem,
   });
   const profileOf = (backend: 'claude' | 'pi') => ({

@@ -57,6 +57,11 @@ export interface PlacedSessionOptions {
 /** The longest id that an order may have. */
 const ID_CHARACTERS = 4_000;
 
+interface Prompt extends PromiseWithResolvers<void> {
+  /** Ends the asking. */
+  readonly asking: AbortController;
+}
+
 /**
  * A crewmate's conversation that another computer holds, behind the same contract as one that is held here. Orders that got no answer are
  * asked again with their ids, and each event counts once, whichever side was restarted meanwhile.
@@ -65,7 +70,7 @@ export class PlacedSession implements ModelSession {
   readonly controlProfile: ControlProfile;
   readonly #options: PlacedSessionOptions;
   readonly #listeners = new Listeners<[event: SessionEvent]>();
-  readonly #prompts = new Map<string, PromiseWithResolvers<void>>();
+  readonly #prompts = new Map<string, Prompt>();
   /** The orders that were made here, and no earlier run's. */
   readonly #own = new Set<string>();
   /** The words of the steers of the running turn, by their orders. */
@@ -119,18 +124,19 @@ export class PlacedSession implements ModelSession {
     this.#refuseEnded();
     const isAgain = this.elsewhere.orders().some(({ id }) => id === orderId) && !this.#own.has(orderId);
     if (!isAgain && this.isStreaming()) throw new Error('The crewmate is still working.');
-    const ended = Promise.withResolvers<void>();
-    this.#prompts.set(orderId, ended);
+    const prompt: Prompt = { ...Promise.withResolvers<void>(), asking: new AbortController() };
+    this.#prompts.set(orderId, prompt);
+    const signal = AbortSignal.any([this.#end.signal, prompt.asking.signal]);
     const images = pictures.length > 0 ? { images: [...pictures] } : {};
     const { link } = this.#options;
     // The events tell its end, which can come before this answer.
     link
-      .askUntilAnswered('amx:session:prompt', { orderId, text, ...images }, this.#end.signal)
+      .askUntilAnswered('amx:session:prompt', { orderId, text, ...images }, signal)
       .catch((error: unknown) => {
         // Without a conversation there, it never began.
         this.#settle(orderId, this.#lostAt === undefined ? error : new StoppedBeforeStartError());
       });
-    await ended.promise;
+    await prompt.promise;
   }
 
   async steer(
@@ -283,6 +289,8 @@ export class PlacedSession implements ModelSession {
   #settle(orderId: string, error: unknown): void {
     const prompt = this.#prompts.get(orderId);
     this.#prompts.delete(orderId);
+    // Asked again behind its end, it could begin once more.
+    prompt?.asking.abort(new Error('The turn has ended.'));
     if (error === undefined) prompt?.resolve();
     else prompt?.reject(error);
   }

@@ -136,7 +136,6 @@ export class PlacedSessions {
       if (session && !row?.open) session.lost(row?.seq ?? 0);
       else if (!session && this.#isOwed(task, deviceId, row)) await crew().takeUp(task.id);
     }
-    if (computers.ready(deviceId)) crew().reached(deviceId);
   }
 
   /** Whether that computer holds a conversation, or has yet to tell what became of one. */

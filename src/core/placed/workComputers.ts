@@ -16,6 +16,8 @@ export interface WorkComputersOptions {
   readonly work: WorkDevices;
   /** Brings this home and a computer that is back to one state; orders that wait for it go on behind that. */
   readonly met: (deviceId: string, roster: Roster) => Promise<void>;
+  /** Both are at one, and that computer takes work. */
+  readonly reached: (deviceId: string) => void;
   readonly onProblem: (line: string) => void;
 }
 
@@ -47,11 +49,12 @@ export class WorkComputers {
     });
   }
 
-  /** Whether it takes new work from this home now. */
+  /** Whether it takes work from this home now: a turn that begins before both are at one could run beside another. */
   ready(deviceId: string): boolean {
     const { work } = this.#options;
     const { protocolVersion } = work.version(deviceId) ?? {};
-    return work.inReach(deviceId) && protocolVersion !== undefined && takesWork(protocolVersion);
+    const isSettled = work.inReach(deviceId) && this.#contacts.get(deviceId)?.isSettled === true;
+    return isSettled && protocolVersion !== undefined && takesWork(protocolVersion);
   }
 
   inReach(deviceId: string): boolean {
@@ -100,16 +103,19 @@ export class WorkComputers {
   }
 
   async #meet(deviceId: string, contact: Contact): Promise<void> {
-    const { met, onProblem } = this.#options;
+    const { met, reached, onProblem } = this.#options;
     try {
       await met(deviceId, await this.ask(deviceId, 'amx:session:roster'));
     } catch (error) {
       if (error instanceof DeviceOutOfReachError) return;
+      // The next contact tries again. Until then nobody knows what runs there.
       onProblem(`what ${deviceId} holds could not be taken up: ${errorWords(error)}`);
+      return;
     }
     if (this.#contacts.get(deviceId) !== contact) return;
     contact.isSettled = true;
     contact.settled.resolve();
+    if (this.ready(deviceId)) reached(deviceId);
   }
 
   #contactOf(deviceId: string): Contact {
