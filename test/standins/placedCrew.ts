@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { dataPath } from '../../src/core/common/dataFolder.ts';
 import { orderAnswers } from '../../src/core/helper/orderAnswers.ts';
 import { PlacedTasks } from '../../src/core/helper/placedTasks.ts';
 import { SessionHost } from '../../src/core/helper/sessionHost.ts';
@@ -11,7 +12,7 @@ import type { CoreInvokeChannel } from '../../src/shared/ipc.ts';
 import { CrewHome } from './crewHome.ts';
 import { joinedWorkLink } from './joinedWorkLink.ts';
 import { NO_SHELL } from './noShell.ts';
-import { testFolder, testHost } from './testCore.ts';
+import { testFolder } from './testCore.ts';
 
 /** The id of the one other computer. */
 export const LAPTOP = 'device-1';
@@ -27,6 +28,10 @@ export class PlacedCrew {
   constructor(t: TestContext) {
     this.homeFolder = testFolder(t);
     this.workDir = testFolder(t);
+    const devices = dataPath(this.homeFolder, 'devices');
+    const laptop = { id: LAPTOP, kind: 'work', name: 'Laptop', pairedAt: 0, keyPin: 'none' };
+    mkdirSync(devices, { recursive: true });
+    writeFileSync(join(devices, 'devices.json'), JSON.stringify({ version: 1, devices: [laptop] }));
     this.link.cut();
     t.after(async () => {
       await this.#endWork();
@@ -50,24 +55,6 @@ export class PlacedCrew {
       runningVersions: () => [],
     });
     return this.home;
-  }
-
-  /** The real thing, over a folder of its own. */
-  async startWork(): Promise<void> {
-    const { createHelper } = await import('../../src/core/helper/createHelper.ts');
-    const closing = new AsyncDisposableStack();
-    const onProblem = (line: string) => console.error(`[laptop] ${line}`);
-    const tasks = new PlacedTasks(workFolder(this.workDir), { home: this.link.device, onProblem });
-    const host = testHost(this.workDir);
-    const helper = await createHelper({ host, home: this.link.device, tasks, closing, onProblem });
-    this.link.device.answerOrders(helper.answer);
-    const unfollow = this.#tellEvents(tasks);
-    this.#endWork = async () => {
-      unfollow();
-      this.#endWork = async () => {};
-      await closing.disposeAsync();
-      await tasks.close();
-    };
   }
 
   /** Only the conversations, which the test's own sessions hold; folders stand for working copies. */

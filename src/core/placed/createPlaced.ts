@@ -1,5 +1,7 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../common/paths.ts';
+import { DeviceOutOfReachError } from '../connection/workLink.ts';
 import type { DeviceLink } from '../devices/deviceLink.ts';
 import type { HomeDevices } from '../devices/homeDevices.ts';
 import type { SessionFactory } from '../session/contract.ts';
@@ -47,7 +49,11 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
   const computers: WorkComputers = new WorkComputers({
     work: deviceLink,
     met: (...met) => placedSessions.met(...met),
-    reached: (deviceId) => crew().reached(deviceId),
+    reached: (deviceId) => {
+      crew().reached(deviceId);
+      // The line can have broken before what a turn left was here.
+      for (const task of tasks.listActive()) if (task.deviceId === deviceId) void bringTurnHome(task.id);
+    },
     onProblem,
   });
   const profileOf = (backend: 'claude' | 'pi') => ({
@@ -61,6 +67,20 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     closed: ({ id }) => void closedCopies.remove(id),
   });
   const recordCopy = new RecordCopy({ paths, computers });
+  /** Commits and conversation come here with the end of each turn; what can't come now comes at the next contact. */
+  const bringTurnHome = async (taskId: string): Promise<void> => {
+    const task = tasks.get(taskId);
+    if (!task?.deviceId || isClosedTask(task)) return;
+    const come = (arrival: Promise<unknown>) =>
+      arrival.catch((error: unknown) => {
+        if (error instanceof DeviceOutOfReachError) return;
+        onProblem(`what task ${taskId} left there did not come home: ${errorWords(error)}`);
+      });
+    await Promise.all([
+      come(homeCommits.bring(task)),
+      come(recordCopy.bring(task.deviceId, taskId, 'sessions')),
+    ]);
+  };
   const homeCommits = new HomeCommits({ computers, tasks, paths, workspace: ground.workspace });
   const workAnswers = new WorkAnswers({
     ...{ tasks, computers, store, paths, crew },
@@ -88,11 +108,6 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     placedSessions,
     workAnswers,
     homeCommits,
-    /** What a turn elsewhere has left comes home with its end. */
-    bringTurnHome: async (taskId: string): Promise<void> => {
-      const task = tasks.get(taskId);
-      if (!task?.deviceId || isClosedTask(task)) return;
-      await Promise.all([homeCommits.bring(task), recordCopy.bring(task.deviceId, taskId, 'sessions')]);
-    },
+    bringTurnHome,
   };
 }

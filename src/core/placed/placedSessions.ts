@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { PlacedEventRecord, PlacedSpec, PlacedState } from '../../shared/link/placedSession.ts';
+import { placedTaskFolders } from '../../shared/link/placedWork.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { Listeners } from '../common/listeners.ts';
 import { type AppPaths, crewmateSessionsDir } from '../common/paths.ts';
@@ -60,6 +61,12 @@ export class PlacedSessions {
         this.#changes.tell(taskId);
       }
     });
+  }
+
+  /** The folders that the task has on its computer, as that one said last. */
+  foldersThere({ id, deviceId }: Pick<TaskRecord, 'deviceId' | 'id'>) {
+    const roster = deviceId === null ? undefined : this.#rosters.get(deviceId);
+    return roster && placedTaskFolders(roster.tasksDir, id, roster.worktreesDir);
   }
 
   /** The task's conversation, while it is open here. */

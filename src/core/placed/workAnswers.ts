@@ -3,7 +3,7 @@ import { errorWords } from '../../shared/common/errorWords.ts';
 import { workRequests } from '../../shared/link/workRequests.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { digestOf } from '../common/digest.ts';
-import { type AppPaths, crewmatePlacedDir } from '../common/paths.ts';
+import { type AppPaths, crewmateEvidenceDir, crewmatePlacedDir } from '../common/paths.ts';
 import type { JobExit } from '../jobs/jobManager.ts';
 import { changeRecoveryCheck } from '../session/workRecovery.ts';
 import type { PlacedStore } from '../storage/placedStore.ts';
@@ -11,6 +11,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewCall } from '../tools/crewCall.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { CallLedger, type CallLine } from './callLedger.ts';
+import { withFilesBack } from './filesBack.ts';
 import type { HomeCommits } from './homeCommits.ts';
 import { TOOL_CALLS, type ToolChannel } from './placedCalls.ts';
 import { NO_PLACED_TASK, type PlacedSessions } from './placedSessions.ts';
@@ -38,8 +39,8 @@ export interface CrewOfAnswers {
 
 export interface WorkAnswersHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'get'>;
-  readonly computers: Pick<WorkComputers, 'settled'>;
-  readonly sessions: Pick<PlacedSessions, 'events' | 'heldSession'>;
+  readonly computers: Pick<WorkComputers, 'ask' | 'settled'>;
+  readonly sessions: Pick<PlacedSessions, 'events' | 'foldersThere' | 'heldSession'>;
   readonly store: Pick<PlacedStore, 'answerOf' | 'dropAnswer' | 'keepAnswer'>;
   readonly copies: Pick<RecordCopy, 'bring'>;
   readonly commits: Pick<HomeCommits, 'bring'>;
@@ -56,6 +57,9 @@ const READS_COMMITS: ReadonlySet<string> = new Set<ToolChannel>([
   'amx:work:report',
   'amx:work:show-merge-card',
 ]);
+
+/** The calls that leave their crewmate files. */
+const SAVES_FILES: ReadonlySet<string> = new Set<ToolChannel>(['amx:work:download-artifact']);
 
 /**
  * Answers what other computers ask for the crewmates that they hold: only about tasks that this home has there, and each call once,
@@ -180,7 +184,12 @@ export class WorkAnswers {
       asked: typeof request,
       of: CrewCall,
     ) => Promise<unknown>;
-    return carryOut(crew().callbacks(task), request, call);
+    const carried = () => carryOut(crew().callbacks(task), request, call);
+    const there = SAVES_FILES.has(channel) ? this.#host.sessions.foldersThere(task)?.evidence : undefined;
+    if (there === undefined || task.deviceId === null) return carried();
+    const here = crewmateEvidenceDir(this.#host.paths, task.id);
+    const places = { deviceId: task.deviceId, task: task.id, here, there };
+    return withFilesBack(this.#host.computers, places, carried as () => Promise<{ ok: true; text: string }>);
   }
 
   /** What the call names lies there, and is read here. */

@@ -23,6 +23,8 @@ export interface ReportedFilesHost {
   readonly tasks: Pick<TaskService, 'capture'>;
 }
 
+/** Where a crewmate on another computer puts copies of what its calls name. */
+const CALLED = /^called\/[^/]+\/\d+\//;
 /** The most that goes with one report. */
 const MOST_BYTES = 50 * 1024 * 1024;
 
@@ -73,7 +75,10 @@ export class ReportedFiles {
     for (const folder of [workedIn(task) ?? [], own].flat()) {
       const place = placeOf(folder, file);
       if (place === undefined) continue;
-      return { name: place.way, ...readNamedFile(place.path, { limitBytes, within: folder }) };
+      return {
+        name: place.way.replace(CALLED, ''),
+        ...readNamedFile(place.path, { limitBytes, within: folder }),
+      };
     }
     throw new Error(`There is no file ${file} in your folder. Nothing was reported.`);
   }

@@ -69,7 +69,7 @@ export class WorkflowEvidenceService {
       if ([list || undefined, files, file].filter((asked) => asked !== undefined).length > 1) {
         throw refusal('ask for one of list, files and file');
       }
-      if (!list) requireCopy(task);
+      if (!list) this.#folderFor(task);
       const isWhole = !list && files === undefined && file === undefined;
       const artifact = await workflows.artifact(runId, artifactId, isWhole ? 'whole' : 'parts');
       try {
@@ -126,7 +126,7 @@ export class WorkflowEvidenceService {
     artifactId: number,
     bytes: () => AsyncIterable<Uint8Array>,
   ): Promise<string> {
-    const copy = requireCopy(task);
+    const copy = this.#folderFor(task);
     const folder = join(copy, ARTIFACTS_FOLDER);
     await mkdir(folder, { recursive: true });
     if ((await pathWithin(copy, ARTIFACTS_FOLDER)) === undefined) {
@@ -135,7 +135,13 @@ export class WorkflowEvidenceService {
     // What was downloaded is no part of the work.
     await writeFile(join(folder, '.gitignore'), '*\n');
     const saved = await writeEvidenceFile(folder, `${name}-${artifactId}.zip`, begunLate(bytes));
-    return JSON.stringify({ path: relative(copy, saved) });
+    // Beside the working copy the whole path is needed to find it.
+    return JSON.stringify({ path: task.deviceId === null ? relative(copy, saved) : saved });
+  }
+
+  /** Where its crewmate finds what is saved: the evidence of one on another computer is brought there. */
+  #folderFor(task: TaskRecord): string {
+    return task.deviceId === null ? requireCopy(task) : this.#options.evidenceDir(task.id);
   }
 }
 
