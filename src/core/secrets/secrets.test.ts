@@ -310,6 +310,13 @@ test('a device approves only with the key that the captain let it enrol', async 
 
   const use = { id: 'a', reason: 'x', env: { TOKEN: ref }, argv: ['/bin/true'], cwd: home.folder };
   const { request } = await home.core.services.secretsFor('T1').inject(use);
+  // Whoever asks is known by the connection, whatever device is named.
+  const from = (view: string) => ({ kind: 'captain', view }) as const;
+  const shown = async (view: string) =>
+    (await home.core.dispatch('amx:secrets:approvals', ['phone'], from(view))).waiting.length;
+  assert.deepEqual([await shown('phone'), await shown('laptop')], [1, 0]);
+  const deny = { device: 'phone', request, decision: { kind: 'deny' } } as const;
+  await home.core.dispatch('amx:secrets:decide', [deny], from('laptop'));
   const allow = async (keys: typeof own) => {
     const [waiting] = (await approvers.approvals('phone')).waiting;
     const { digest = '', expires = 0, nonce = '' } = waiting ?? {};
