@@ -35,7 +35,7 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
   const isAt = (id: string) =>
     until(`document.activeElement.closest('[data-panels-row]')?.dataset.panelsRow === '${id}'`);
   const start =
-    'left top: , left bottom: activity, right top: one two three, right bottom: now knowledge automation';
+    'left top: , left bottom: activity, right top: one two three, right bottom: now batches-panel knowledge automation';
   await until(`${rows} === '${start}'`);
   assert.equal(await person.read(state('knowledge')), 'waiting');
 
@@ -55,7 +55,7 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
   await until(`${rows}.includes('right top: two one three')`);
   await person.press('Alt+ArrowLeft');
   const moved =
-    'left top: one, left bottom: activity, right top: two three, right bottom: now knowledge automation';
+    'left top: one, left bottom: activity, right top: two three, right bottom: now batches-panel knowledge automation';
   await until(`${rows} === '${moved}'`);
   await isAt('one');
   await person.press('Alt+ArrowLeft');
