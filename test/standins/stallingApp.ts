@@ -11,8 +11,9 @@ import { FreezeRecorder } from '../../src/core/freeze/freezeRecorder.ts';
 const [folder = '', ...ways] = process.argv.slice(2);
 
 function busyLoop(ms = 450) {
-  const end = performance.now() + ms;
-  while (performance.now() < end);
+  // A look at the stack meets no function of Node.js in this clock, as it can in `performance`.
+  const end = Date.now() + ms;
+  while (Date.now() < end);
 }
 
 const STALLS: Readonly<Record<string, () => void>> = {
