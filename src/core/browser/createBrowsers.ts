@@ -5,6 +5,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { dataPath } from '../common/dataFolder.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../common/paths.ts';
+import { settledWithin } from '../common/settledWithin.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
@@ -52,6 +53,9 @@ export interface BrowsersAwait {
   /** What the commands of a task's crewmate find around them, once its conversation was open. */
   readonly crewShellOf: (taskId: string) => TaskShell | undefined;
 }
+
+/** A quit waits no longer for the sites that nobody is to stay signed in to. */
+const SIGN_OUT_MS = 2_000;
 
 const PRIVATE_SITES: Setting<readonly string[]> = {
   key: 'private-sites',
@@ -139,6 +143,9 @@ function homeTaskBrowsers(
   const ops = browserOps((taskId) => commands.forTask(taskId));
   closing.defer(async () => {
     await browsers.closeAll();
+    await settledWithin(hands.close(), SIGN_OUT_MS).catch((error: unknown) =>
+      console.error('[browser] A sign-in of no later use was not ended:', error),
+    );
     await Promise.all([starts.close(), profile.close(), engine.close()]);
   });
   return {

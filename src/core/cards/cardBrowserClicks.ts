@@ -70,6 +70,12 @@ export class CardBrowserClicks {
     };
   };
 
+  /** Nobody will answer the request on this card any more. */
+  readonly closed = ({ attachment }: Pick<Card, 'attachment'>): void => {
+    if (attachment?.kind !== 'browser' || !attachment.handoff || this.#gone(attachment)) return;
+    this.#host.browsers?.withdrawHelp(attachment.taskId);
+  };
+
   async #take(click: CardClick, browser: BrowserAttachment): Promise<ClickOutcome | CardStays> {
     const { taskId, session, generation } = browser;
     const taken = await this.#host.browsers?.takeControl(taskId, browser);

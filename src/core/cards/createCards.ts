@@ -123,13 +123,17 @@ export function createCards(ground: CardsGround, later: () => CardsAwaits) {
   cardActions.crewReads({
     steer: (click) => browserClicks.steer(click),
     reply: (reply) => later().crewCardReaders.reply(reply),
-    closed: (...closed) => later().crewCardReaders.closed(...closed),
+    closed: (...closed) => {
+      browserClicks.closed(closed[0]);
+      later().crewCardReaders.closed(...closed);
+    },
     chosen: (click) => later().crewCardReaders.chosen(click),
   });
   const putOffs = new PutOffs({ db, cards, tasks, now: ticker.now });
   cardActions.putsOff(putOffs.choice);
   const crewmateCards = new CrewmateCards({
     browsers,
+    closed: browserClicks.closed,
     cards,
     tasks,
     isCarriedOut: (action) => cardActions.isCarriedOut(action),

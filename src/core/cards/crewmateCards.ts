@@ -26,6 +26,8 @@ import type { CaptainResolution, CardService } from './cardService.ts';
 import { refuseAnsweredQuestions } from './crewmateQuestions.ts';
 
 export interface CrewmateCardsHost {
+  /** Hears of each card that its crewmate takes down. */
+  readonly closed?: (card: Card) => void;
   /** Absent where tasks have no browsers. */
   readonly browsers: BrowsersOfCards | undefined;
   readonly completions: () => CompletionCards;
@@ -88,13 +90,13 @@ export class CrewmateCards {
         shown(cardId);
         return cardId;
       },
-      onCloseCard: async ({ cardId, reason }, { alongside }) =>
-        closeAgentCard(
-          cards,
-          { cardId: this.#idOf(taskId, cardId), reason },
-          { actor: 'crewmate', taskId },
-          alongside,
-        ),
+      onCloseCard: async ({ cardId: given, reason }, { alongside }) => {
+        const cardId = this.#idOf(taskId, given);
+        const card = cards.get(cardId);
+        const answer = closeAgentCard(cards, { cardId, reason }, { actor: 'crewmate', taskId }, alongside);
+        if (card) this.#host.closed?.(card);
+        return answer;
+      },
       onReply: async (reply, { alongside }) => this.#reply(taskId, reply, alongside),
       onCardRefused: (refused) =>
         void tasks.delivery.recordPermissionRecords(taskId, { cardRefusal: { at: now(), ...refused } }),

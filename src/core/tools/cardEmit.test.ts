@@ -44,6 +44,39 @@ test('a yes that lasts is said by an action that says yes, and by no merge', asy
   assert.deepEqual([{ allows, validationDecision }, others], [asks, []]);
 });
 
+test('a card hands over the browser, shows it or opens a page, and tells its author what stands in the way', async () => {
+  const failed: unknown[] = [];
+  const { cards, emit } = crewmate({
+    browser: {
+      hasPage: async (path) => path === 'docs/plan.html',
+      signInFailed: (site) => {
+        failed.push([site, cards.length]);
+        return 'Your browser uses no saved sign-in for a.example, so saved_failed marked nothing.';
+      },
+      missingStart: () => 'No start is kept.',
+    },
+  });
+  const handoff = { site: 'a.example', after: 'order', browser_sign_in: true, saved_failed: true };
+  const said = await emit({ body: '', actions: [go], browser_handoff: handoff });
+  assert.match(said, /^Card shown: .*\nYour browser uses no saved sign-in/);
+  assert.deepEqual(failed, [['a.example', 0]], 'before the browser is paused');
+  assert.match(await emit({ body: '', browser_button: 'See the page' }), /\nNo start is kept\.$/);
+  await emit({ body: '', browser_page: 'docs/plan.html' });
+  await assert.rejects(emit({ body: '', browser_page: '../plan.html' }), /no HTML file in your project/);
+  await assert.rejects(
+    emit({ body: '', browser_button: 'x', browser_page: 'docs/plan.html' }),
+    /give one of/,
+  );
+  assert.deepEqual(
+    cards.map(({ browser }) => browser),
+    [
+      { handoff: { site: 'a.example', after: 'order', signIn: true } },
+      { button: 'See the page' },
+      { page: 'docs/plan.html' },
+    ],
+  );
+});
+
 test('a card reaches the app as its author meant it, and its author learns its id', async () => {
   const { cards, emit } = crewmate();
   const until = { kind: 'date', at: '2030-01-31T09:00:00Z' };

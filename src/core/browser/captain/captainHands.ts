@@ -354,6 +354,12 @@ export class CaptainHands implements CaptainsHalf {
       .catch((error: unknown) => console.error('[browser] A sign-in of no later use was not ended:', error));
   }
 
+  /** The app quits: what the captain signed in to and let nobody use later ends with it. */
+  async close(): Promise<void> {
+    const passed = [...this.#withKept].flatMap((browser) => [...this.#partOf(browser).passed]);
+    await this.#options.profile.signOutUnkept(passed);
+  }
+
   async #inputTo(browser: OpenBrowser, input: TaskBrowserInput): Promise<void> {
     const { page } = browser.selected;
     // A page that is on its way elsewhere may drop one, and the next goes on.
@@ -391,10 +397,11 @@ export class CaptainHands implements CaptainsHalf {
   async #showKept(browser: OpenBrowser, url = browser.selected.url): Promise<void> {
     if (browser.selected.isKept) return;
     const { browsers, profile } = this.#options;
-    const kept = await browsers.openPage(browser, await profile.guard());
-    if (!browsers.isLive(browser)) return void (await kept.page.close());
     const own = browser.selected;
-    browser.pages[browser.pages.indexOf(own)] = kept;
+    const kept = await browsers.openPage(browser, await profile.guard());
+    const place = browser.pages.indexOf(own);
+    if (!browsers.isLive(browser) || place === -1) return void (await kept.page.close());
+    browser.pages[place] = kept;
     browser.selected = kept;
     browser.wasHeld = true;
     kept.own = own;
@@ -409,8 +416,9 @@ export class CaptainHands implements CaptainsHalf {
     const kept = browser.selected;
     if (!kept.isKept) return;
     const own = kept.own ?? (await this.#options.browsers.openPage(browser));
-    if (!this.#options.browsers.isLive(browser)) return;
-    browser.pages[browser.pages.indexOf(kept)] = own;
+    const place = browser.pages.indexOf(kept);
+    if (!this.#options.browsers.isLive(browser) || place === -1) return;
+    browser.pages[place] = own;
     browser.selected = own;
     await kept.page.close();
     this.#options.browsers.changed(browser.taskId);

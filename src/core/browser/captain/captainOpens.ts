@@ -11,7 +11,7 @@ import {
   taskBrowserOthersPort,
 } from '../../../shared/i18n/messages.ts';
 import { originOf } from '../destinations.ts';
-import type { OpenBrowser } from '../openBrowser.ts';
+import { type OpenBrowser, withoutQuery } from '../openBrowser.ts';
 import { answersAt, type LocalPort, localPortOf } from '../starts/localPort.ts';
 import type { FailedPageStart, PageStart, PageStartOutcome, PageStarts } from '../starts/pageStarts.ts';
 import { BrowsersFullError, type TaskBrowsers } from '../taskBrowsers.ts';
@@ -192,7 +192,8 @@ export class CaptainOpens {
     this.#outages += 1;
     const once = `page-unanswered:${this.#options.browsers.session}:${taskId}:${this.#outages}`;
     this.#options.onUnanswered(taskId, {
-      ...{ site, url, once },
+      // What a sign-in put behind its path is no business of the crewmate's.
+      ...{ site, url: withoutQuery(url), once },
       ...(started?.outcome.kind === 'failed' && { start: failedStart(started.start, started.outcome) }),
     });
   }

@@ -34,7 +34,8 @@ export const browserSlice: Slice<BrowserSlice, BrowserApi> = ({ set, get, api })
       const queue = pageQueue(taskId);
       const field = fieldOf(get(), queue);
       if (field.notes.length === 0 || sending.has(taskId)) return undefined;
-      const url = get().taskBrowsers[taskId]?.url ?? '';
+      // A sign-in may have put a code behind the address.
+      const url = (get().taskBrowsers[taskId]?.url ?? '').replace(/[?#].*$/s, '');
       const lines = field.notes.map(({ line = '', comment }) => `- ${line}: ${comment || 'no comment'}`);
       const words = [`Notes on your browser's page${url && `, ${url}`}:`, ...lines].join('\n');
       sending.add(taskId);

@@ -32,6 +32,8 @@ interface CaptainBarProps {
 /** What a site asks of the captain, and how they give the page back. */
 export function CaptainBar({ taskId, fact }: CaptainBarProps) {
   const caption = signInCaption(fact);
+  // What came of giving it back is read after that.
+  const giving = useAsked(taskBrowserAskFailed);
   return (
     <div className="task-browser-bar">
       {fact.ask && <SiteAsk taskId={taskId} fact={fact} ask={fact.ask} />}
@@ -41,11 +43,16 @@ export function CaptainBar({ taskId, fact }: CaptainBarProps) {
         </p>
       )}
       {fact.control === 'captain' ? (
-        <ReturnControl taskId={taskId} fact={fact} caption={caption} />
+        <ReturnControl taskId={taskId} fact={fact} caption={caption} giving={giving} />
       ) : (
         <p className="task-browser-caption" dir="auto">
           {caption}
           {fact.did !== undefined && ` ${taskBrowserDid({ did: fact.did })}`}
+        </p>
+      )}
+      {giving.failure && (
+        <p role="alert" dir="auto" data-browser-returned>
+          {giving.failure}
         </p>
       )}
     </div>
@@ -91,13 +98,17 @@ function SiteAsk({
 }
 
 /** Giving the page back takes one press, but for a sign-in, which later tasks may use as the captain says. */
-function ReturnControl({ taskId, fact, caption }: CaptainBarProps & { readonly caption: string }) {
+function ReturnControl({
+  taskId,
+  fact,
+  caption,
+  giving: { ask, pending },
+}: CaptainBarProps & { readonly caption: string; readonly giving: ReturnType<typeof useAsked> }) {
   const { session, generation, site, keepAs = site, kept } = fact;
   const [isAsking, setAsking] = useState(false);
   const [words, setWords] = useState('');
   const [chosen, setChosen] = useState<'ask' | 'automatic'>();
   const rule = chosen ?? fact.rule ?? 'ask';
-  const { ask, pending, failure } = useAsked(taskBrowserAskFailed);
   const key = useKeyCap('browser.control');
   const giveBack = () =>
     ask(() =>
@@ -162,11 +173,6 @@ function ReturnControl({ taskId, fact, caption }: CaptainBarProps & { readonly c
           {taskBrowserReturn()}
         </Button>
       </div>
-      {failure && (
-        <p className="card-error" role="alert" dir="auto">
-          {failure}
-        </p>
-      )}
     </div>
   );
 }
