@@ -1,11 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWN_IDENTITY } from '../shared/codeNames.ts';
+import { overlayTitle } from '../shared/i18n/messages.ts';
+import { CARDS_PAGE } from '../shared/looks/window.ts';
 import { languageForPages } from './computerLanguage.ts';
 import { FIRST_SIZE } from './firstSize.ts';
 import { servePageFile, WINDOW_PAGE } from './pageFiles.ts';
 import { followRendererRecovery } from './rendererRecovery.ts';
-import type { AddressAnswer, AddressHandler, WebView, WebWindow } from './webview/webview.ts';
+import type { AddressAnswer, AddressHandler, WebView, WebWindow, WindowSize } from './webview/webview.ts';
 import type { Theme } from './windowTheme.ts';
 
 /**
@@ -21,6 +23,25 @@ export async function openMainWindow(
     address: WINDOW_PAGE + languageForPages(packaged),
     title: OWN_IDENTITY.name,
     size: FIRST_SIZE,
+    pageScript: readFileSync(join(pages, 'preload.js'), 'utf8'),
+  });
+  followRendererRecovery(window);
+  return window;
+}
+
+/** Of the cards' own window, beside whatever the person works in. */
+const CARDS_SIZE: WindowSize = { width: 560, height: 760 };
+
+/** Opens the cards in a window of their own, which the same page draws. */
+export async function openCardsWindow(
+  webView: Pick<WebView, 'openWindow'>,
+  pages: string,
+  packaged: boolean,
+): Promise<WebWindow> {
+  const window = await webView.openWindow({
+    address: `${WINDOW_PAGE}${languageForPages(packaged)}&${CARDS_PAGE}`,
+    title: overlayTitle(),
+    size: CARDS_SIZE,
     pageScript: readFileSync(join(pages, 'preload.js'), 'utf8'),
   });
   followRendererRecovery(window);

@@ -206,3 +206,31 @@ test('the app ends with its last window, and the page can ask for it', async (t)
   assert.equal(webView.disposed, true);
   await assert.rejects(webView.request(window, 'amx:app:healthcheck'), /Ambrovex has stopped/);
 });
+
+test("the cards' own window is lent the words of the message, and gives back what it did not send", async (t) => {
+  const { webView, window } = await openedApp(t);
+  const open = (text: string) => webView.request(window, 'amx:overlay:open', { cardId: 'a', text });
+  assert.deepEqual(await open('Merge it'), { lent: true });
+  const cards = webView.windows[1];
+  assert(cards);
+  assert.deepEqual(await webView.request(cards, 'amx:overlay:start'), {
+    cardId: 'a',
+    lent: { text: 'Merge it' },
+  });
+  assert.deepEqual(await open('Wait'), { lent: false }, 'it has words of its own');
+  await webView.request(cards, 'amx:overlay:keep', 'Merge it now');
+  await cards.close();
+  const returned = () => window.pushes.filter(({ channel }) => channel === 'amx:overlay:returned');
+  assert.deepEqual(
+    returned().map(({ payload }) => payload),
+    [{ text: 'Merge it now' }],
+  );
+
+  assert.deepEqual(await open(''), { lent: true });
+  await webView.windows[1]?.close();
+  assert.equal(returned().length, 1, 'no words come back from an empty message');
+
+  await open('');
+  await window.close();
+  assert.equal(webView.windows.length, 0, 'it goes with the window that it belongs to');
+});

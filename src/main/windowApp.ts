@@ -6,6 +6,7 @@ import type { HostCapabilities } from '../core/host.ts';
 import { cardsSnapshotSchema } from '../shared/cards/card.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { AnyCommandId } from '../shared/keyboard/commands.ts';
+import { CardOverlay } from './cardOverlay.ts';
 import { speakChosenLanguage } from './computerLanguage.ts';
 import { readFrameLib } from './frames/frameLib.ts';
 import { FrameMountRegistry } from './frames/frameMounts.ts';
@@ -27,6 +28,7 @@ import { installedKeys } from './keyboard/installedKeys.ts';
 import { createPanelKeys } from './keyboard/panelKeys.ts';
 import { followWindowCommands, type WindowCommands } from './keyboard/windowCommands.ts';
 import { isSizeCommand, windowSizeCommands } from './keyboard/windowSize.ts';
+import { openCardsWindow } from './mainWindow.ts';
 import type { OpenPage } from './openOutside.ts';
 import type { RelaunchOptions } from './relaunch.ts';
 import { lockdownNavigation } from './security/lockdownNavigation.ts';
@@ -162,6 +164,14 @@ export function createWindowApp({ webView, host, openPage, pages, voice }: Windo
     else if (window.focused) tellFront();
   };
 
+  const overlay = new CardOverlay({
+    openWindow: async () => {
+      const window = await openCardsWindow(webView, pages, host.app.packaged);
+      follow(window);
+      return window;
+    },
+  });
+
   const openPath = (path: string) => openPage(pathToFileURL(path).href);
   const handlers: HostHandlers = {
     ...appHandlers({ shell, openPage, openPath, flushEvents: events.flush, quit }),
@@ -178,6 +188,7 @@ export function createWindowApp({ webView, host, openPage, pages, voice }: Windo
       notices: notifications,
       commandsOf: (window) => commands.get(window),
       panelKeys,
+      overlay,
       platform,
     }),
   };

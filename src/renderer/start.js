@@ -2,6 +2,8 @@
 // sees draws no frames, and doesn't wait for one.
 const NO_FRAME_MS = 100;
 
+if (new URLSearchParams(location.search).has('cards')) document.documentElement.dataset.cardOverlay = '';
+
 await new Promise((resolve) => {
   requestAnimationFrame(() => setTimeout(resolve));
   setTimeout(resolve, NO_FRAME_MS);

@@ -1,4 +1,5 @@
 import type { HostPlatform } from '../../core/host.ts';
+import type { CardOverlay } from '../cardOverlay.ts';
 import type { CardNotices } from '../host/notifications.ts';
 import type { PanelKeys } from '../keyboard/panelKeys.ts';
 import type { WindowCommands } from '../keyboard/windowCommands.ts';
@@ -9,12 +10,13 @@ export interface WindowHandlersOptions {
   readonly notices: Pick<CardNotices, 'takeNotifiedCard'>;
   readonly commandsOf: (window: WebWindow) => WindowCommands | undefined;
   readonly panelKeys: Pick<PanelKeys, 'offer'>;
+  readonly overlay: CardOverlay;
   readonly platform: HostPlatform;
 }
 
 /** What a window's page asks about the window itself. */
 export function windowHandlers(options: WindowHandlersOptions) {
-  const { notices, commandsOf, panelKeys, platform } = options;
+  const { notices, commandsOf, panelKeys, overlay, platform } = options;
   return hostHandlers({
     'amx:cards:take-notified': () => ({ cardId: notices.takeNotifiedCard() }),
     'amx:keyboard:offer': (window, key, frame) => {
@@ -30,8 +32,15 @@ export function windowHandlers(options: WindowHandlersOptions) {
       await commandsOf(window)?.recordWindowKeys(recording);
       return OK;
     },
-    // Only a card overlay starts from anything, and an installed browser can't show one over other programs.
-    'amx:overlay:start': () => ({ cardId: null, lent: null }),
+    'amx:overlay:open': async (window, start) => ({ lent: await overlay.open(window, start) }),
+    'amx:overlay:start': () => {
+      const { cardId = null, text } = overlay.start ?? {};
+      return { cardId, lent: text === undefined ? null : { text } };
+    },
+    'amx:overlay:keep': (_, text) => {
+      overlay.keep(text);
+      return OK;
+    },
     // Linux asks nobody; elsewhere the system decides for the browser, and tells nobody else.
     'amx:voice:mic-access': () => ({ access: platform === 'linux' ? 'granted' : 'unknown' }),
   });

@@ -144,7 +144,15 @@ export const cardRequests = {
     response: z.object({ cardId: z.string().nullable() }),
     ...hostRead,
   },
-  /** What the card overlay opens with: the card of the newest notice, and the main message's words. */
+  /** Opens the cards in a small window of their own, which takes over the words of the main message unless it is open already. */
+  'amx:overlay:open': {
+    request: z.tuple([z.object({ cardId: z.string().nullable(), text: z.string() })]),
+    response: z.object({ lent: z.boolean() }),
+    ...hostRead,
+  },
+  /** The words in that window's message, as they are now. */
+  'amx:overlay:keep': { request: z.tuple([z.string()]), response: okSchema, ...hostRead },
+  /** What that window opens with: the card to show first, and the words that it was lent. */
   'amx:overlay:start': {
     request: noArguments,
     response: z.object({ cardId: z.string().nullable(), lent: z.object({ text: z.string() }).nullable() }),
@@ -155,6 +163,8 @@ export const cardRequests = {
 export const cardPushes = {
   'amx:cards': { payload: cardsSnapshotSchema, surface: 'core' },
   'amx:cards:thread': { payload: cardThreadSchema, surface: 'core' },
+  /** Words that the cards' own window was lent, and had not sent when it closed. */
+  'amx:overlay:returned': { payload: z.object({ text: z.string() }), surface: 'host' },
   /** A card's draft after each change that was taken. */
   'amx:cards:draft': { payload: cardDraftSchema, surface: 'core' },
   /** The person clicked the notification of a card. */

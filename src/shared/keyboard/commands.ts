@@ -23,6 +23,8 @@ import {
   commandCardsNextNewWords,
   commandCardsNextRevision,
   commandCardsNextWords,
+  commandCardsOwnWindow,
+  commandCardsOwnWindowWords,
   commandCardsPointAt,
   commandCardsPointAtWords,
   commandCardsPrevious,
@@ -205,6 +207,9 @@ const COMMANDS = {
   'cards.done': commandEntry(commandCardsDone, 'answer'),
   'cards.next-revision': commandEntry(commandCardsNextRevision, 'navigate'),
   'cards.point-at': commandEntry(commandCardsPointAt, 'navigate', { otherWords: commandCardsPointAtWords }),
+  'cards.own-window': commandEntry(commandCardsOwnWindow, 'navigate', {
+    otherWords: commandCardsOwnWindowWords,
+  }),
   'cards.sound': commandEntry(commandCardsSound, 'play'),
   'find.open': commandEntry(commandFindOpen, 'navigate', { otherWords: commandFindOpenWords }),
   'find.next': commandEntry(commandFindNext, 'navigate'),

@@ -28,3 +28,8 @@ export function windowMaterialArgument(material: WindowMaterial): string {
 export function windowMaterialFromArgv(argv: readonly string[]): WindowMaterial {
   return argv.includes(windowMaterialArgument('translucent')) ? 'translucent' : 'opaque';
 }
+
+/** Asks the window's page, in its address, to be the cards' own window. */
+export const CARDS_PAGE = 'cards';
+/** Stands on the root of the page that is it. */
+export const CARD_OVERLAY_ATTRIBUTE = 'data-card-overlay';

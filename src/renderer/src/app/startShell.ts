@@ -2,6 +2,7 @@ import { nameHome } from '../../../shared/i18n/here.ts';
 import { guardStrayFileDrops } from '../attachments/guardStrayFileDrops.ts';
 import { followShellCommands } from '../commands/followKeys.ts';
 import { ignored } from '../common/ignored.ts';
+import { takeLentWords } from '../composer/lendMessage.ts';
 import { endTypeAhead, typeAhead } from '../composer/typeAhead.ts';
 import { focusTakenElsewhere } from '../focus/available.ts';
 import { followLostFocus } from '../focus/lostFocus.ts';
@@ -33,6 +34,7 @@ export async function startShell(): Promise<void> {
   followHome(shellStore, ambrovex);
   followStripPage(shellStore);
   voiceController.start();
+  takeLentWords(shellStore);
   guardStrayFileDrops();
   followLostFocus([
     {

@@ -150,6 +150,7 @@ const REASONS: Readonly<Partial<Record<CommandId, Reason>>> = {
   'settings.open': ({ view }) => (view === 'settings' ? refuseSettingsShown() : undefined),
   'settings.secrets': noSecrets,
   'feedback.send': mainMessageRefusal,
+  'cards.own-window': mainMessageRefusal,
   'secrets.move-in': (state, facts) => noSecrets(state, facts) ?? mainMessageRefusal(state),
   'devices.try-again': ({ thisMac }) =>
     isView(thisMac) ? refuseDevicesElsewhere({ computer: thisMac.name }) : undefined,

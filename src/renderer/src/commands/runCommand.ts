@@ -1,4 +1,5 @@
 import { type CommandId, isCommandId, isMoveCommand } from '../../../shared/keyboard/commands.ts';
+import { isCardOverlayPage, overlayRunsCommand } from '../common/cardOverlay.ts';
 import { panelCommands } from '../panels/commands/panelCommands.ts';
 import type { ShellStore } from '../state/shellStore.ts';
 import { commandRefusal } from './commandRefusal.ts';
@@ -8,6 +9,7 @@ import { SHELL_COMMANDS } from './shellCommands.ts';
 /** Runs a command as its key would, unless something refuses it now. */
 export function runCommand(id: string, store: ShellStore): void {
   if (isCommandId(id)) {
+    if (isCardOverlayPage() && !overlayRunsCommand(id)) return;
     if (mayRun(id, store)) SHELL_COMMANDS[id]?.(store.getState());
     return;
   }

@@ -2,10 +2,12 @@ import type { CommandId, SizeCommandId } from '../../../shared/keyboard/commands
 import { sizeAfter } from '../../../shared/looks/sizeAfter.ts';
 import { toggleMusic } from '../ambient/musicChoices.ts';
 import { CARD_COMMANDS } from '../cards/cardCommands.ts';
+import { openCardsWindow } from '../composer/lendMessage.ts';
 import { startFeedback } from '../composer/startFeedback.ts';
 import { startSecretsMove } from '../composer/startSecretsMove.ts';
 import { moveToRegion } from '../focus/windowRegions.ts';
 import { pressMove } from '../keys/moveKeys.ts';
+import { shellStore } from '../state/shell.ts';
 import type { ShellState } from '../state/shellStore.ts';
 
 /** What a command does. It runs only while nothing refuses it. */
@@ -38,6 +40,7 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'cards.previous': keepingFocus(({ prevCard }) => prevCard()),
   'cards.next-new': keepingFocus(({ showNewCard }) => showNewCard()),
   ...CARD_COMMANDS,
+  'cards.own-window': () => void openCardsWindow(shellStore),
 
   'computers.previous': () => turnCrewPage('previous'),
   'computers.next': () => turnCrewPage('next'),
