@@ -24,6 +24,11 @@ export class PageLog {
     return [...this.#requests.values()];
   }
 
+  /** What no answer has come to yet. */
+  get awaited(): readonly Readonly<RequestRow>[] {
+    return this.requests.filter(({ outcome }) => outcome === undefined);
+  }
+
   get lines(): readonly ConsoleLine[] {
     return this.#lines;
   }

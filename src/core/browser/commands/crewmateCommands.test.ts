@@ -87,10 +87,15 @@ test('a page that moves late, or closes itself, is told as what it did', async (
     {
       clicked: (target, page) => {
         if (target !== 3) return;
+        const { events } = page.options;
+        events.onNetwork({ kind: 'request', id: 'form', method: 'POST', type: 'Document', url: next });
         const url = page.url;
         page.url = () => {
           readings += 1;
-          if (readings === 6) void page.load(next);
+          if (readings === 40) {
+            events.onNetwork({ kind: 'response', id: 'form', status: 200 });
+            void page.load(next);
+          }
           return url();
         };
       },
@@ -102,6 +107,16 @@ test('a page that moves late, or closes itself, is told as what it did', async (
   assert.equal(sent.did, `Clicked button "Send" [g1:e3]. The page moved to ${next}: "Done".`);
   assert.match(sent.body ?? '', /^outline: lines 1-1 of 1\nheading "Thank you"$/);
   assert.deepEqual(page.did.at(-1), 'click 40 35');
+
+  const slow = siteWith({
+    clicked: (_, { options: { events } }) =>
+      events.onNetwork({ kind: 'request', id: 'order', method: 'POST', type: 'Fetch', url: `${SITE}/order` }),
+  });
+  const ordered = await (await opened(slow)).crewmate.act({ action: 'click', ref: 'g1:e3' });
+  assert.match(
+    ordered.did ?? '',
+    /did not move, and still waits for the answer to POST .*\/order: wait for that/,
+  );
 
   const closing = await opened(siteWith({ clicked: (_, page) => page.end('closed itself') }));
   const last = await closing.crewmate.act({ action: 'click', ref: 'g1:e3' });

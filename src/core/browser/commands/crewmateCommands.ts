@@ -16,13 +16,14 @@ import type { PageStarts } from '../starts/pageStarts.ts';
 import { type StartedPage, startAfterOpen, startBeforeOpen } from '../starts/startForOpen.ts';
 import { startWords } from '../starts/startWords.ts';
 import { BrowsersFullError, type TaskBrowsers } from '../taskBrowsers.ts';
+import { actOnPage } from './actOnPage.ts';
 import { answerOf, refusal } from './answers.ts';
 import { attachableFiles, type TaskFolders } from './attachableFiles.ts';
 import { browserOf, type RunningCommand, runCommand } from './commandRun.ts';
-import { controlOf, elementOf } from './elementOf.ts';
+import { elementOf } from './elementOf.ts';
 import { newsOf } from './newsWords.ts';
 import { loaded } from './openAddress.ts';
-import { type PageAction, PageActions, READ_AGAIN, WAIT_POLL_MS } from './pageActions.ts';
+import { READ_AGAIN, WAIT_POLL_MS } from './pageActions.ts';
 import { type PageReading, pageNamed, readPage, showPage } from './pageReading.ts';
 import { consoleRows, networkRows, passageLines } from './pageRows.ts';
 import { RefusedCommand } from './refusedCommand.ts';
@@ -75,7 +76,19 @@ export class CrewmateCommands {
           'page' in input ? this.#select(taskId, input.page, command) : this.#go(taskId, input.go, command),
         );
       },
-      act: (input) => run('read the page', (command) => this.#act(taskId, input, command)),
+      act: (input) =>
+        run('read the page', ({ signal, done }) => {
+          const browser = browserOf(browsers, taskId);
+          return actOnPage(browser, input, {
+            signal,
+            pause: (ms) => this.#pause(ms, signal),
+            files: (paths) => attachableFiles(this.#options.folders, taskId, paths),
+            done: (words) => {
+              done(words);
+              this.#did(browser, words.charAt(0).toLowerCase() + words.slice(1).replaceAll(REF, ''));
+            },
+          });
+        }),
       inspect: (input) => run('read the page', (command) => this.#inspect(taskId, input, command)),
       capture: (input) =>
         run('photograph the page', async ({ signal }) => {
@@ -185,47 +198,6 @@ export class CrewmateCommands {
     this.#did(browser, go === 'reload' ? 'loaded the page again' : `went ${go} a page`);
     const did = go === 'reload' ? 'Loaded the page again.' : `Went ${go} a page.`;
     return showPage(await readPage(browser, signal), { kind: 'top' }, { did, isNewPage: true });
-  }
-
-  async #act(
-    taskId: string,
-    action: PageAction,
-    { signal, done }: RunningCommand,
-  ): Promise<TaskBrowserCommandResult> {
-    const { browsers, folders } = this.#options;
-    const browser = browserOf(browsers, taskId);
-    const { selected: entry } = browser;
-    const { book, answered } = entry;
-    let did = '';
-    const actions = new PageActions(entry, {
-      signal,
-      pause: (ms) => this.#pause(ms, signal),
-      size: () => browser.size,
-      element: (ref) => controlOf(browser, ref),
-      options: (options) => options.map(eyesFor(browser).words),
-      files: (paths) => attachableFiles(folders, taskId, paths),
-      done: (words) => {
-        did = words;
-        done(words);
-        this.#did(browser, words.charAt(0).toLowerCase() + words.slice(1).replaceAll(REF, ''));
-      },
-    });
-    entry.loading = true;
-    const moved = await actions.act(action).finally(() => {
-      entry.loading = false;
-    });
-    // A page that it opened is still on its way.
-    if (browser.selected !== entry) await browser.selected.page.settle().catch(() => {});
-    const reading = await readPage(browser, signal);
-    const { title, url } = reading.page;
-    const where = moved ? ` The page moved to ${url}: "${title}".` : ' The page did not move.';
-    const isScroll = action.action === 'scroll';
-    const isSame = reading.entry === entry && entry.book === book && answered !== undefined;
-    const ask = isScroll ? 'screen' : isSame ? undefined : 'top';
-    return showPage(reading, ask && { kind: ask }, {
-      did: `${did}.${isScroll ? '' : where}`,
-      isAction: true,
-    });
   }
 
   async #inspect(

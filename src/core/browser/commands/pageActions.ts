@@ -46,16 +46,13 @@ export class PageActions {
     this.#host = host;
   }
 
-  /** Answers whether the page moved: to another address, or to another document at the same one. */
-  async act(action: PageAction): Promise<boolean> {
+  async act(action: PageAction): Promise<void> {
     const before = standing(this.#entry);
     await this.#carryOut(action);
     await this.#settled(
       before,
       action.action === 'press' && !MOVING_KEYS.has(action.key) ? 1 : POLLS[action.action],
     );
-    const { url, book } = standing(this.#entry);
-    return url !== '' && (url !== before.url || book !== before.book);
   }
 
   async #carryOut(action: PageAction): Promise<void> {
@@ -195,12 +192,17 @@ export class PageActions {
     );
   }
 
+  /** A site can take long to answer a form. Until then the page shows the old one, where nobody may send it again. */
+  #isLeaving({ asked }: Standing): boolean {
+    return this.#entry.log.awaited.some((row) => row.type === 'Document' && !asked.has(row));
+  }
+
   /** Watches for the page to move, and then until it stays where it is. */
   async #settled(before: Standing, polls: number): Promise<void> {
     const { pause } = this.#host;
     // What was done has landed, so a page that goes away as it settles is no failure.
     const settle = () => this.#entry.page.settle().catch(() => {});
-    for (let poll = 0; poll < polls; poll += 1) {
+    for (let poll = 0; poll < polls || this.#isLeaving(before); poll += 1) {
       await pause(polls === 1 ? ACT_SETTLE_MS : WAIT_POLL_MS);
       const { url, title, book } = standing(this.#entry);
       // It closed itself.
@@ -227,13 +229,15 @@ function middleOf({ x, y, width, height }: BrowserBox, size: TaskBrowserSize): B
 }
 
 interface Standing {
+  /** What the page had asked of the network before. */
+  readonly asked: ReadonlySet<unknown>;
   readonly url: string;
   readonly title: string;
   readonly book: RefBook;
 }
 
-function standing({ page, book }: OpenPage): Standing {
-  return { url: page.url(), title: page.title(), book };
+function standing({ page, book, log }: OpenPage): Standing {
+  return { url: page.url(), title: page.title(), book, asked: new Set(log.requests) };
 }
 
 export const READ_AGAIN = `${browserCommand('snapshot')} reads the page as it is.`;

@@ -31,8 +31,11 @@ export async function readPage(browser: OpenBrowser, signal: AbortSignal): Promi
     const seen = eyes.page(nodes, book);
     const url = eyes.address(entry.url);
     const { lines, controls } = outlinePage(seen.nodes, book, url);
+    // The document names itself before its browser has heard of it.
+    const title =
+      seen.nodes.find(({ role }) => role === 'RootWebArea')?.name || eyes.words(entry.page.title());
     const page = {
-      ...{ title: oneLine(eyes.words(entry.page.title())), url, controls, errors: entry.log.errors },
+      ...{ title: oneLine(title), url, controls, errors: entry.log.errors },
       ...(book.number !== undefined && { refs: `g${book.number}` }),
     };
     return { browser, entry, eyes, seen, lines, page };

@@ -1,0 +1,63 @@
+import type { TaskBrowserCommandResult } from '../../../shared/browser/crewmateBrowser.ts';
+import type { OpenBrowser, OpenPage } from '../openBrowser.ts';
+import type { RequestRow } from '../pageLog.ts';
+import { type CrewEyes, eyesFor } from '../reading/crewEyes.ts';
+import { controlOf } from './elementOf.ts';
+import { type ActionHost, type PageAction, PageActions } from './pageActions.ts';
+import { type PageReading, pageNamed, readPage, showPage } from './pageReading.ts';
+
+/** Does one thing on the selected page, and answers with what came of it. */
+export async function actOnPage(
+  browser: OpenBrowser,
+  action: PageAction,
+  host: Pick<ActionHost, 'signal' | 'pause' | 'files' | 'done'>,
+): Promise<TaskBrowserCommandResult> {
+  const { selected: entry } = browser;
+  const { book, answered } = entry;
+  let did = '';
+  const actions = new PageActions(entry, {
+    ...host,
+    size: () => browser.size,
+    element: (ref) => controlOf(browser, ref),
+    options: (options) => options.map(eyesFor(browser).words),
+    done: (words) => {
+      did = words;
+      host.done(words);
+    },
+  });
+  const { url } = entry;
+  const asked = new Set(entry.log.requests);
+  // Where the page goes until it is read is the action's doing, and no news.
+  entry.loading = true;
+  try {
+    await actions.act(action);
+    // A page that it opened is still on its way.
+    if (browser.selected !== entry) await browser.selected.page.settle().catch(() => {});
+    const reading = await readPage(browser, host.signal);
+    const isMoved = entry.page.url() !== '' && (entry.book !== book || entry.url !== url);
+    const sent = entry.log.awaited.filter((row) => row.method !== 'GET' && !asked.has(row));
+    const where = isMoved ? movedWords(reading, entry) : notMovedWords(sent, eyesFor(browser));
+    const isScroll = action.action === 'scroll';
+    const isSame = reading.entry === entry && entry.book === book && answered !== undefined;
+    const ask = isScroll ? 'screen' : isSame ? undefined : 'top';
+    return showPage(reading, ask && { kind: ask }, {
+      did: isScroll ? `${did}.` : `${did}. ${where}`,
+      isAction: true,
+    });
+  } finally {
+    entry.loading = false;
+  }
+}
+
+function movedWords({ browser, entry, page }: PageReading, acted: OpenPage): string {
+  const { title, url } = entry === acted ? page : pageNamed(browser, acted);
+  return `The page moved to ${url}: "${title}".`;
+}
+
+/** What a page has sent without leaving is named, so that nobody sends it again. */
+function notMovedWords(sent: readonly Readonly<RequestRow>[], eyes: CrewEyes): string {
+  const [row] = sent;
+  if (!row) return 'The page did not move.';
+  const request = `${row.method} ${eyes.address(row.url)}`;
+  return `The page did not move, and still waits for the answer to ${request}: wait for that before you do it again.`;
+}
