@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -11,52 +9,28 @@ import type { ModelAnswer, ModelRequest, ModelServer } from './standins/modelSer
 import { passGrace } from './standins/passGrace.ts';
 import { saveAccounts } from './standins/savedAccounts.ts';
 import { testFolder } from './standins/testCore.ts';
+import { WorkComputer } from './standins/workComputer.ts';
 
-const PROGRAM = join(import.meta.dirname, '../src/main/start.mjs');
 const PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
 
-/** Another computer: the real program on a folder of its own, with an account of its own. */
-function computer(t: TestContext, server: ModelServer) {
-  const folder = testFolder(t);
-  const dir = join(folder, 'work');
-  mkdirSync(join(dir, 'auth'), { recursive: true });
+/** Another computer, with an account of its own at the same model server. */
+function computer(t: TestContext, server: ModelServer): WorkComputer {
+  const there = new WorkComputer(t, testFolder(t));
+  mkdirSync(join(there.dir, 'auth'), { recursive: true });
   const providers = { xai: { baseUrl: `${server.url}/v1` } };
-  writeFileSync(join(dir, 'auth', 'models.json'), JSON.stringify({ providers }));
-  saveAccounts(dir, [{ id: 'There', providerId: 'xai', key: 'key-there' }]);
-  const env = { ...process.env, AMBROVEX_HELPER_DATA_DIR: dir, HOME: folder };
-  const running = new Set<ChildProcess>();
-  t.after(() => {
-    for (const child of running) child.kill('SIGKILL');
-  });
-  const work = (...words: readonly string[]) => {
-    const stdio = ['ignore', 'pipe', 'inherit'] as const;
-    const child = spawn(process.execPath, [PROGRAM, 'work', ...words], { env, stdio: [...stdio] });
-    running.add(child);
-    const said: string[] = [];
-    child.stdout?.on('data', (data) => said.push(String(data)));
-    const ended = once(child, 'close').then(([code]) => {
-      running.delete(child);
-      return [code, said.join('')] as const;
-    });
-    return { kill: (signal: NodeJS.Signals) => child.kill(signal), ended };
-  };
-  return { dir, work };
+  writeFileSync(join(there.dir, 'auth', 'models.json'), JSON.stringify({ providers }));
+  saveAccounts(there.dir, [{ id: 'There', providerId: 'xai', key: 'key-there' }]);
+  return there;
 }
 
 test('work on another computer comes home as if it had been done here, also when that one goes down', async (t) => {
   const { home, server, folder } = await harbourHome(t);
-  const { tasks, repoRegistry, supervisor, devicePairing, devices, deviceLink, cards } = home.core.services;
+  const { tasks, repoRegistry, supervisor, deviceLink, cards } = home.core.services;
   const connection = await startConnection(home.core, { userDataDir: folder, packaged: false });
   t.after(() => connection.close());
   const there = computer(t, server);
-  await home.core.dispatch('amx:devices:invite', [{ kind: 'mac' }]);
-  // Both are the same user of one computer here, which a home refuses.
-  const { link } = devicePairing.invite({ kind: 'mac' }, { locality: 'elsewhere' });
-  const [code, said] = await there.work('join', '--agreed', link).ended;
-  assert.equal(code, 0, said);
-  const first = there.work('run');
-  const [device = assert.fail()] = devices.list();
+  const { device, run: first } = await there.join(home.core);
   await home.until(() => deviceLink.inReach(device.id));
 
   const projects = repositoriesFolder('', t);
@@ -130,7 +104,7 @@ test('work on another computer comes home as if it had been done here, also when
   const night = () => tasks.get(nightId) ?? assert.fail();
   await down.promise;
   passGrace(folder);
-  first.kill('SIGKILL');
+  first.child.kill('SIGKILL');
   await first.ended;
   const second = there.work('run');
   await home.until(() => night().outcome === 'The night is dark.' && night().activity === 'idle');

@@ -13,6 +13,10 @@ import {
 } from '../session/contract.ts';
 import type { PlacedTask } from './placedTasks.ts';
 
+const STREAM_MS = 25;
+
+type StreamedWords = Extract<SessionEvent, { type: 'assistant_delta' | 'thinking_delta' }>;
+
 interface RunningTurn {
   readonly turn: number;
   readonly orderId: string;
@@ -29,6 +33,9 @@ export class HeldConversation {
   #clientTasks: ReadonlyMap<string, { readonly task: ClientBackgroundTask; readonly since: number }> =
     new Map();
   #isLeft = false;
+  /** Streamed words that are still to be told. */
+  #words: StreamedWords | undefined;
+  #wordsDue: NodeJS.Timeout | undefined;
 
   constructor(task: PlacedTask, session: ModelSession, now: () => number) {
     this.#task = task;
@@ -119,6 +126,7 @@ export class HeldConversation {
     this.#endHearing();
     const turn = this.#turn;
     this.#turn = undefined;
+    this.#tellWords();
     if (turn && !isQuiet) await this.#tellEnd(turn, { outcome: 'cut' });
     this.#session.dispose();
     await this.#session.closed().catch((error: unknown) => {
@@ -134,7 +142,23 @@ export class HeldConversation {
         event.tasks.map((task) => [task.id, before.get(task.id) ?? { task, since: now }]),
       );
     }
-    this.#tell(event);
+    if (event.type === 'assistant_delta' || event.type === 'thinking_delta') this.#stream(event);
+    else this.#tell(event);
+  }
+
+  /** Models stream a word or less at a time. What comes within a moment is one event. */
+  #stream(event: StreamedWords): void {
+    if (this.#words && this.#words.type !== event.type) this.#tellWords();
+    this.#words = { ...event, text: (this.#words?.text ?? '') + event.text };
+    this.#wordsDue ??= setTimeout(() => this.#tellWords(), STREAM_MS);
+  }
+
+  #tellWords(): void {
+    const words = this.#words;
+    clearTimeout(this.#wordsDue);
+    this.#wordsDue = undefined;
+    this.#words = undefined;
+    if (words) this.#task.tell(words);
   }
 
   async #ended(
@@ -177,6 +201,7 @@ export class HeldConversation {
   }
 
   #tell(event: SessionEvent | PlacedEvent): void {
+    this.#tellWords();
     this.#task.tell(event);
   }
 }

@@ -1,8 +1,10 @@
 import { appendFileSync, readFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { errorCode } from '../common/errorCode.ts';
 import { makeOwnerOnlyFolder, writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { SoonOnce } from '../common/soonOnce.ts';
 
 const lineSchema = z.union([
   z.object({ begun: z.string(), turn: z.int().optional() }),
@@ -36,6 +38,7 @@ export class OrderBook {
   #lines = 0;
   /** What a killed process left at the end of the file. */
   #torn = '';
+  readonly #toDisk = new SoonOnce(() => void this.#save());
 
   constructor(path: string) {
     this.#path = path;
@@ -107,9 +110,18 @@ export class OrderBook {
   #write(line: Line): void {
     if (this.#lines === 0) makeOwnerOnlyFolder(dirname(this.#path));
     const text = `${this.#torn}${JSON.stringify(line)}\n`;
-    appendFileSync(this.#path, text, { mode: 0o600, flush: true });
+    // A kill loses nothing from here on. The disk has it long before a model could act on it, and nobody waits for that.
+    appendFileSync(this.#path, text, { mode: 0o600 });
+    this.#toDisk.ask();
     this.#torn = '';
     this.#apply(line);
+  }
+
+  async #save(): Promise<void> {
+    // The folder can be gone by now, with its task.
+    const file = await open(this.#path, 'r+').catch(() => undefined);
+    await file?.datasync();
+    await file?.close();
   }
 
   #take(text: string): void {
