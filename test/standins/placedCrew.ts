@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { dataPath } from '../../src/core/common/dataFolder.ts';
+import type { Ask } from '../../src/core/connection/workLink.ts';
 import { orderAnswers } from '../../src/core/helper/orderAnswers.ts';
 import { PlacedTasks } from '../../src/core/helper/placedTasks.ts';
 import { SessionHost } from '../../src/core/helper/sessionHost.ts';
@@ -23,6 +24,8 @@ export class PlacedCrew {
   readonly homeFolder: string;
   readonly workDir: string;
   home!: CrewHome;
+  /** What that computer answers its home's orders. */
+  answers!: Ask;
   #endWork: () => Promise<void> = async () => {};
 
   constructor(t: TestContext) {
@@ -83,7 +86,9 @@ export class PlacedCrew {
       now: Date.now,
     });
     const none = { head: null, size: 0, data: '' };
-    device.answerOrders(orderAnswers(sessions, { read: async () => none } as unknown as WorkingCopies));
+    const copies = { read: async () => none, keep: async () => null, retire: async () => {} };
+    this.answers = orderAnswers(sessions, copies as unknown as WorkingCopies);
+    device.answerOrders(this.answers);
     const unfollow = this.#tellEvents(tasks);
     this.#endWork = async () => {
       unfollow();

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, mkdir, open, readdir } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
-import { COPIED_END_BYTES } from '../../shared/link/placedWork.ts';
+import { COPIED_END_BYTES, PLACED_COPY_CHUNK_BYTES } from '../../shared/link/placedWork.ts';
 import type { CopiedFolder, WorkOrderResponse } from '../../shared/link/workOrders.ts';
 import {
   type AppPaths,
@@ -71,9 +71,10 @@ export class RecordCopy {
 
 async function write(place: string, files: readonly Copied[], from: readonly CopiedFile[]): Promise<void> {
   const had = new Map(from.map(({ name, offset }) => [name, offset]));
-  let total = from.reduce((sum, { offset }) => sum + offset, 0);
-  for (const { name, offset, data } of files) {
-    total += data.length;
+  const sent = files.reduce((sum, { data }) => sum + Buffer.byteLength(data, 'base64'), 0);
+  if (sent > PLACED_COPY_CHUNK_BYTES) throw new Error('More was sent than fits into one piece.');
+  const total = from.reduce((sum, { offset }) => sum + offset, sent);
+  for (const { name, offset } of files) {
     if (offset !== 0 && offset !== had.get(name))
       throw new Error(`${name} doesn't go on where its copy ends.`);
     if (await leadsOut(place, name)) throw new Error(`${name} leads out of the folder of its task.`);

@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { crewmateEvidenceDir } from '../src/core/common/paths.ts';
+import { errorWords } from '../src/shared/common/errorWords.ts';
+import { serveModels } from './standins/crewHome.ts';
+import { CrewSessionFactory, settled } from './standins/crewSession.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { LAPTOP, PlacedCrew } from './standins/placedCrew.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const MINUTE_MS = 60_000;
+
+test('another computer changes nothing here but by the tools of its own tasks, and nobody is nudged while it is away', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const crew = new PlacedCrew(t);
+  serveModels(crew.homeFolder, { url: 'http://127.0.0.1:9' });
+  const home = await crew.startHome();
+  const factory = new CrewSessionFactory();
+  await crew.startSessions(factory);
+  crew.link.join();
+  const { services } = home.core;
+  const { repos, repoRegistry, supervisor, tasks, cards, inbox, paths, workComputers } = services;
+  const project = repository(join(repositoriesFolder('', t), 'shop'));
+  const { repo } = await repoRegistry.setup({ kind: 'adopt', path: project });
+  repos.update(repo.id, { origin: project, runsOn: LAPTOP });
+  const { intake, ladder, starting, sessions } = supervisor.members;
+  const commission = (title: string) =>
+    intake.commission({ title, repoId: repo.id, shape: {}, intent: { goal: title, userWords: '' } });
+  await workComputers.settled(LAPTOP);
+  const { taskId: id, started } = await commission('Sell lamps');
+  await started;
+  await home.until(() => home.activity(id) === 'running');
+  tasks.create({ id: 'own', title: 'Theirs', prompt: '', repoId: repo.id, startPolicy: 'on-request' });
+
+  let calls = 0;
+  const ask = (name: string, fields: object, callId = `c${++calls}`, task = id): Promise<string> =>
+    crew.link.device
+      .invoke(`amx:work:${name}`, [{ task, callId, ...fields }])
+      .then((answer) => JSON.stringify(answer), errorWords);
+  const yes = { id: 'yes', label: 'Yes' };
+  const card = (more: object) => ({
+    card: { title: 'May I?', body: '<p>May I?</p>', actions: [yes], ...more },
+  });
+  assert.match(await ask('progress', { text: 'It goes on.' }, 'once'), /Noted/);
+  const standing = () => [tasks.timeline(id).length, tasks.timeline('own').length, cards.snapshot().length];
+  const before = standing();
+  const refused: readonly (readonly [answer: Promise<string>, why: RegExp])[] = [
+    [ask('report', { text: 'Done.' }, 'r1', 'own'), /^No task of this home runs on that computer\.$/],
+    [ask('report', { text: 'Done.' }, 'r2', 'nobody'), /^No task of this home runs on that computer\.$/],
+    [ask('report', { text: 'Done.' }, 'r3', '../own'), /malformed request/],
+    [ask('progress', { text: 'Something else.' }, 'once'), /made before with other words/],
+    [
+      ask(
+        'card',
+        card({
+          actions: [yes, { id: 'no', label: 'No', declines: true }],
+          allows: { action: 'no', covers: 'All' },
+        }),
+      ),
+      /must be the action of this card that says yes/,
+    ],
+    [
+      ask('card', card({ actions: [{ ...yes, effect: { kind: 'host', op: 'retry-steerwright' } }] })),
+      /effect/,
+    ],
+    [ask('card', card({ body: '<img src="../../key.png" alt="A key">' })), /refused/],
+    [ask('github-write', { input: { method: ['DELETE'], path: {} } }), /./],
+  ];
+  for (const [answer, why] of refused) assert.match(await answer, why);
+  assert.deepEqual(standing(), before);
+
+  const outside = testFolder(t);
+  const evidence = crewmateEvidenceDir(paths, id);
+  mkdirSync(evidence, { recursive: true });
+  symlinkSync(outside, join(evidence, 'out'));
+  const { bringTurnHome } = services;
+  const orders = crew.answers;
+  const data = Buffer.from('evil').toString('base64');
+  const errors = t.mock.method(console, 'error', () => {});
+  for (const name of ['../own', 'out/own', '/own', 'a/../../own']) {
+    const file = { name, offset: 0, size: 4, data };
+    crew.link.device.answerOrders(async (channel, args) =>
+      channel === 'amx:session:copy' ? { files: [file], more: false } : orders(channel, args),
+    );
+    const said = ask('report', { text: 'Look.', files: ['own'], copied: { own: 'own' } });
+    assert.match(await said, name === 'out/own' ? /leads out of the folder/ : /doesn't fit/, name);
+    await bringTurnHome(id);
+  }
+  errors.mock.restore();
+  crew.link.device.answerOrders(orders);
+  assert.deepEqual([readdirSync(outside), readdirSync(evidence)], [[], ['out']]);
+
+  await factory.last.answer('So far.');
+  await home.until(() => home.activity(id) === 'idle');
+  crew.link.cut();
+  const { taskId: queued } = await commission('Sell shades');
+  const told = () => [inbox.allFor(id).length, inbox.allFor('steerwright').length];
+  const quiet = told();
+  for (let minute = 0; minute < 180; minute += 1) {
+    t.mock.timers.tick(MINUTE_MS);
+    ladder.reconcileIdle(Date.now());
+    starting.sweepGates(Date.now());
+    await settled();
+  }
+  assert.deepEqual([told(), tasks.get(id)?.recoveryRung, tasks.get(queued)?.status], [quiet, 0, 'open']);
+  const source = { actor: 'captain', via: 'test', decision: null } as const;
+  await sessions.interruptCrewmate(id, 'cancel', source);
+  crew.link.join();
+  await home.until(() => tasks.get(queued)?.status === 'active');
+  const isClosed = async () => {
+    const { tasks: rows } = await workComputers.ask(LAPTOP, 'amx:session:roster');
+    return rows.find(({ task }) => task === id)?.closed === true;
+  };
+  while (!(await isClosed())) await settled();
+});
