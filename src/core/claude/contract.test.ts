@@ -21,7 +21,7 @@ const clients = [
 for (const { name, start } of clients) {
   testSessionContract({
     name,
-    can: { detach: true, chooseLevel: true },
+    can: { holdHere: true, detach: true, chooseLevel: true },
     start: async (t, folder) => {
       const server = await ModelServer.start();
       const client = start(server.url);

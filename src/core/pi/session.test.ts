@@ -4,7 +4,7 @@ import { testSessionContract } from '../../../test/suites/sessionContract.ts';
 for (const dialect of ['completions', 'responses', 'messages', 'ollama'] as const) {
   testSessionContract({
     name: `the in-process runtime, ${dialect}`,
-    can: { detach: false, chooseLevel: dialect !== 'ollama' },
+    can: { holdHere: true, detach: false, chooseLevel: dialect !== 'ollama' },
     start: (t, folder) => startPiWorld(t, folder, { dialect }),
   });
 }
