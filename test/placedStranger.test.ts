@@ -25,7 +25,7 @@ test('another computer changes nothing here but by the tools of its own tasks, a
   const project = repository(join(repositoriesFolder('', t), 'shop'));
   const { repo } = await repoRegistry.setup({ kind: 'adopt', path: project });
   repos.update(repo.id, { origin: project, runsOn: LAPTOP });
-  const { intake, ladder, starting, sessions } = supervisor.members;
+  const { intake, ladder, starting, sessions, watchdog } = supervisor.members;
   const commission = (title: string) =>
     intake.commission({ title, repoId: repo.id, shape: {}, intent: { goal: title, userWords: '' } });
   await workComputers.settled(LAPTOP);
@@ -92,19 +92,27 @@ test('another computer changes nothing here but by the tools of its own tasks, a
   crew.link.device.answerOrders(orders);
   assert.deepEqual([readdirSync(outside), readdirSync(evidence)], [[], ['out']]);
 
+  const told = () => [inbox.allFor(id).length, inbox.allFor('steerwright').length];
+  const stayAway = async () => {
+    const quiet = told();
+    for (let minute = 0; minute < 180; minute += 1) {
+      t.mock.timers.tick(MINUTE_MS);
+      watchdog.checkQuietTasks(Date.now());
+      ladder.reconcileIdle(Date.now());
+      starting.sweepGates(Date.now());
+      await settled();
+    }
+    assert.deepEqual([told(), tasks.get(id)?.recoveryRung], [quiet, 0]);
+  };
+  crew.link.cut();
+  await stayAway();
+  crew.link.join();
   await factory.last.answer('So far.');
   await home.until(() => home.activity(id) === 'idle');
   crew.link.cut();
   const { taskId: queued } = await commission('Sell shades');
-  const told = () => [inbox.allFor(id).length, inbox.allFor('steerwright').length];
-  const quiet = told();
-  for (let minute = 0; minute < 180; minute += 1) {
-    t.mock.timers.tick(MINUTE_MS);
-    ladder.reconcileIdle(Date.now());
-    starting.sweepGates(Date.now());
-    await settled();
-  }
-  assert.deepEqual([told(), tasks.get(id)?.recoveryRung, tasks.get(queued)?.status], [quiet, 0, 'open']);
+  await stayAway();
+  assert.equal(tasks.get(queued)?.status, 'open');
   const source = { actor: 'captain', via: 'test', decision: null } as const;
   await sessions.interruptCrewmate(id, 'cancel', source);
   crew.link.join();

@@ -462,7 +462,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     captainWrote: ground.captainWords.tell,
   });
   const watch = new CrewWatch({ inbox, tasks, turns, notify, tell });
-  const watchdog = new CrewWatchdog({ live, tasks, backgroundWork, turns, notify });
+  const watchdog = new CrewWatchdog({
+    ...{ live, tasks, backgroundWork, turns, notify },
+    isOutOfReach: (task) => ground.workPlaces.isOutOfReach(task),
+  });
   const callJournal = new CallJournal(dataPath(paths.userData, 'completed-calls'));
   const repetition = new CrewRepetition({
     ...{ live, tasks, notify, now, keptSessions: ground.keptSessions, streaks: ground.toolRepetitions },

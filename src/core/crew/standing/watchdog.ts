@@ -1,3 +1,4 @@
+import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import type { BackgroundWork } from '../backgroundWork.ts';
@@ -21,6 +22,8 @@ export interface WatchdogHost {
   readonly backgroundWork: BackgroundWork;
   readonly turns: Pick<CrewTurns, 'endUnheard'>;
   readonly notify: (wake: TypedWake, taskId: string) => void;
+  /** Nobody can say what its crewmate does now. */
+  readonly isOutOfReach: (task: TaskRecord) => boolean;
 }
 
 /** Watches running turns for silence, for length, and for words that they don't read. */
@@ -41,6 +44,12 @@ export class CrewWatchdog {
   }
 
   #look(runtime: TaskRuntime, turn: CrewTurn, now: number): void {
+    const task = this.#host.tasks.get(runtime.taskId);
+    if (task && this.#host.isOutOfReach(task)) {
+      // Its silence begins anew once somebody could hear it.
+      turn.lastEventAt = now;
+      return;
+    }
     if (now - turn.lastEventAt > QUIET_CARD_MS) this.#quiet(runtime, turn, now);
     if (turn.ended) return;
     this.#unread(runtime, turn, now);

@@ -2,6 +2,7 @@ import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { ZwUsage } from '../../../shared/records/usage.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
+import { settledWithin } from '../../common/settledWithin.ts';
 import type { BackgroundJobName, PromptPicture, SessionEvent } from '../../session/contract.ts';
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
@@ -75,6 +76,9 @@ const COPY_RESTORED =
   'Your working copy was gone, so the app made it again from your branch. What was not committed there is lost: look at what is there before you go on.';
 
 const OWN_NEWS: ReadonlySet<string> = new Set<WakeKind>(['job-exit', 'job-lost', 'check-back-due']);
+
+/** How long whoever steers waits for another computer to take the words. They reach it in any case. */
+const HANDED_ELSEWHERE_MS = 10_000;
 
 /** What a turn is handed. The order's id counts on another computer alone. */
 interface HandedWords {
@@ -186,8 +190,9 @@ export class CrewTurns implements CrewTurnTaking {
     });
     const others = this.#handingOver.get(turn) ?? new Set();
     this.#handingOver.set(turn, others.add(handed));
-    await handed;
-    others.delete(handed);
+    void handed.then(() => others.delete(handed));
+    // The line to another computer can break for hours behind the words.
+    await (runtime.session.elsewhere ? settledWithin(handed, HANDED_ELSEWHERE_MS) : handed);
   }
 
   /** Hears everything that the conversation tells, in order. */
