@@ -12,9 +12,11 @@ import {
   composerSendsInCode,
   composerWayBack,
   designMessageTooLong,
+  feedbackHint,
 } from '../../../shared/i18n/messages.ts';
 import { keyHint } from '../../../shared/keyboard/keyHint.ts';
 import { chordLabel } from '../../../shared/keyboard/keyWords.ts';
+import { isFeedbackRequest } from '../../../shared/words/feedbackRequest.ts';
 import { FileStatus, PendingChips, TextChips } from '../attachments/FileChips.tsx';
 import { useFileDrop } from '../attachments/useFileDrop.ts';
 import { type FileIntake, useFileIntake } from '../attachments/useFileIntake.ts';
@@ -63,7 +65,7 @@ export function MainMessage() {
   usePromptGrowth(message);
 
   const length = characterCount(text);
-  const hint = useFieldHint(length, inFence);
+  const hint = useFieldHint(text, length, inFence);
 
   return (
     <div ref={message} className="main-message" data-files-over={isOver || undefined} {...handlers}>
@@ -177,7 +179,7 @@ function tooLongWords(): string {
   return designMessageTooLong({ max: formatNumber(CONVERSE_TEXT_MAX_CHARS) });
 }
 
-function useFieldHint(length: number, inFence: boolean): ComposerHint | undefined {
+function useFieldHint(text: string, length: number, inFence: boolean): ComposerHint | undefined {
   const system = useShellStore((state) => state.keySystem);
   const replacing = useShellStore((state) => state.replacing);
   if (length > CONVERSE_TEXT_MAX_CHARS) {
@@ -190,7 +192,7 @@ function useFieldHint(length: number, inFence: boolean): ComposerHint | undefine
     const parts = [`${composerReplacesLast()} · ${before}`, { key: '↵' }, between, { key: send }, after];
     return { kind: 'replaces', parts };
   }
-  if (!inFence) return undefined;
+  if (!inFence) return isFeedbackRequest(text) ? { kind: 'command', parts: [feedbackHint()] } : undefined;
   return { kind: 'code', parts: wordsWithKey((fill) => composerSendsInCode({ key: fill }), send) };
 }
 

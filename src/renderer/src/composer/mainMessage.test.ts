@@ -78,6 +78,16 @@ test('Enter sends what was typed, and the up arrow brings it back only into an e
   await person.read(EMPTY_FIELD);
 });
 
+test('feedback begins in the message, which says where it goes', async () => {
+  const page = await opened;
+  const { person, until, window } = page;
+  window.push('amx:keyboard:command', { command: 'feedback.send' });
+  await until(`document.activeElement === ${FIELD} && ${FIELD}.value === '/feedback '`);
+  await until(`document.querySelector('[data-voice-input-hint=command]')?.textContent.includes('/feedback')`);
+  await person.read(EMPTY_FIELD);
+  await until(`!document.querySelector('[data-voice-input-hint]')`);
+});
+
 test('keys delete words and put them back, and the field can undo it', async () => {
   const page = await opened;
   const { person, until } = page;
