@@ -36,18 +36,17 @@ export async function readNodes(parts: readonly PagePart[], shown: Shown): Promi
 
 async function readPart(part: PagePart, shown: Shown): Promise<PartRead> {
   const { session } = part;
+  const documentOf = async (frameId: string) => ({
+    frameId,
+    // A frame that left meanwhile holds nothing.
+    ...(await session.send('Accessibility.getFullAXTree', { frameId }).catch(() => ({ nodes: [] }))),
+  });
+  const framed = async () => {
+    const { frameTree } = await session.send('Page.getFrameTree');
+    return Promise.all(framesIn(frameTree).slice(1).map(documentOf));
+  };
   const [documents, marks] = await Promise.all([
-    session.send('Page.getFrameTree').then(({ frameTree }) =>
-      Promise.all(
-        framesIn(frameTree).map(async (frameId) => {
-          // A frame that left meanwhile holds nothing.
-          const { nodes } = await session
-            .send('Accessibility.getFullAXTree', { frameId })
-            .catch(() => ({ nodes: [] }));
-          return { frameId, nodes };
-        }),
-      ),
-    ),
+    Promise.all([documentOf(part.frameId), framed()]).then(([own, others]) => [own, ...others]),
     session.send('DOMSnapshot.captureSnapshot', { computedStyles: [] }).then(
       (snapshot) => marksIn(snapshot, part.place === 0 ? shown : undefined),
       () => new Map<number, Marks>(),

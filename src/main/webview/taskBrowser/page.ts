@@ -83,7 +83,10 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
     this.#parts = new PageParts(pipe, target);
     const { root } = this.#parts;
     const size = () => this.#size;
-    this.#loads = new PageLoads(root, (url) => this.#tell(() => events.onNavigated(url)));
+    this.#loads = new PageLoads(root, (url) => {
+      this.#title = '';
+      this.#tell(() => events.onNavigated(url));
+    });
     this.#world = new IsolatedWorld(root);
     this.#hands = new PageHands(this.#parts, this.#world, size);
     this.#pictures = new PagePictures(this.#parts, this.#world, size, (at) => this.#drawAt(at));
@@ -129,7 +132,10 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
   async letIn(target: OpenedTarget, url: string, { viewport, events }: LetIn): Promise<void> {
     const page = new DrivenPage(target, { viewport, events, downloads: this.downloads }, this.#host);
     const isEmpty = url === '' || url.startsWith('about:');
-    const ready = Promise.all([isEmpty || page.#moved(page.#loads.arrive()), page.handOver().start()]);
+    const ready = Promise.all([
+      isEmpty || page.#loads.arrive().then(() => page.#readTitle()),
+      page.handOver().start(),
+    ]);
     this.#opening.add(ready);
     try {
       await ready;
@@ -157,20 +163,20 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
   }
 
   load(url: string): Promise<LoadOutcome> {
-    return this.#moved(this.#loads.load(url));
+    return this.#loads.load(url);
   }
 
   reload(): Promise<LoadOutcome> {
-    return this.#moved(this.#loads.reload());
+    return this.#loads.reload();
   }
 
   history(direction: 'back' | 'forward'): Promise<LoadOutcome> {
-    return this.#moved(this.#loads.history(direction));
+    return this.#loads.history(direction);
   }
 
   async settle(): Promise<void> {
-    await this.#moved(this.#loads.settle());
-    await Promise.allSettled(this.#opening);
+    await this.#loads.settle();
+    await Promise.allSettled([this.#readTitle(), ...this.#opening]);
   }
 
   async nodes() {
@@ -251,13 +257,11 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
   }
 
   /** The browser tells nobody of a new title. */
-  async #moved<Result>(move: Promise<Result>): Promise<Result> {
-    const result = await move;
+  async #readTitle(): Promise<void> {
     const read = this.#world.run('document.title').catch(() => '');
     // A page that is busy with itself answers nothing.
     const title = await Promise.race([read, after(TITLE_LIMIT_MS, this.#title, { ref: false })]);
     this.#title = String(title);
-    return result;
   }
 
   /** Nothing is told of a page that nobody was handed yet, or that ended. */

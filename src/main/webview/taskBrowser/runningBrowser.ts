@@ -1,4 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as after } from 'node:timers/promises';
 import {
   GUARD_SIGN_IN_HOST,
   type HostBrowserCookies,
@@ -20,15 +23,22 @@ type AttachedTarget = Events['Target.attachedToTarget'];
 interface Announced {
   readonly page: DrivenPage;
   readonly url: string;
+  readonly at: number;
 }
+
+/** A page that the browser didn't let a site open was announced all the same. */
+const ANNOUNCED_MS = 10_000;
 
 interface RunningOptions {
   readonly profile: string;
-  readonly downloads: string;
   /** Its pages have windows that people can see. */
   readonly hasWindows: boolean;
   onPageEnded(): void;
 }
+
+const DOWNLOADS = 'task-downloads';
+/** Only a browser that hangs takes so long, also on a slow computer that is busy. */
+const START_LIMIT_MS = 120_000;
 
 /** What a site stored lasts, but for its cookies, which have a jar of their own. */
 const STORED =
@@ -55,7 +65,7 @@ export class RunningBrowser {
     child.on('exit', () => this.pipe.end());
     const { browser } = this.pipe;
     this.#requests = new Requests(browser);
-    this.#downloads = new Downloads(browser, options.downloads, (frameId) => {
+    this.#downloads = new Downloads(browser, join(options.profile, DOWNLOADS), (frameId) => {
       const page = this.#requests.pageOf(frameId);
       return page && this.#pages.get(page.frameId);
     });
@@ -75,13 +85,19 @@ export class RunningBrowser {
   /** Rejects when the browser doesn't start. */
   async start(): Promise<void> {
     const { browser } = this.pipe;
-    await Promise.all([
+    const late = after(START_LIMIT_MS, undefined, { ref: false }).then(() => {
+      throw new Error('It took too long.');
+    });
+    const started = Promise.all([
       browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }], handleAuthRequests: true }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
       browser.send('Target.setAutoAttach', {
         ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] },
       }),
+      // What a killed app was still saving there is nobody's.
+      rm(join(this.profile, DOWNLOADS), { recursive: true, force: true }),
     ]);
+    await Promise.race([started, late]);
   }
 
   get profile(): string {
@@ -163,11 +179,15 @@ export class RunningBrowser {
         }
         this.#requests.follow(page, part.session);
         const announce = (url: string) => {
-          this.#announced = [...this.#announced, { page, url }];
+          const at = Date.now();
+          this.#announced = [
+            ...this.#announced.filter((one) => at - one.at < ANNOUNCED_MS),
+            { page, url, at },
+          ];
         };
         part.session.on('Page.windowOpen', ({ url }) => announce(url));
         part.session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
-          if (disposition !== 'currentTab') announce(url);
+          if (disposition.startsWith('new')) announce(url);
         });
       },
       ended: (page) => {

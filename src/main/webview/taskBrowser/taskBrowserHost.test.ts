@@ -315,6 +315,7 @@ async function openTask(
   const viewport = TASK_BROWSER_PAGE;
   const page = await host.open({ viewport, proxy, downloads, events, ...(shared && { kept: true }) });
   await page.load(`http://localhost:${port}${path}`);
+  await page.settle();
   const end = async () => {
     await Promise.all([page, ...popups].map((each) => each.close()));
   };

@@ -142,7 +142,7 @@ export class TaskBrowserHost implements HostTaskBrowser {
   }
 
   async #start(profile: string, proxy?: Way): Promise<RunningBrowser> {
-    const { env, platform, scratch } = this.#options;
+    const { env, platform } = this.#options;
     const isChrome = settingFrom(env, ENGINE_SWITCH) === 'chrome';
     const program = isChrome ? findChrome(env, platform) : findBrowser(env, platform);
     if (this.#isClosed || program === null) {
@@ -151,7 +151,7 @@ export class TaskBrowserHost implements HostTaskBrowser {
     const hasWindows = isChrome && (platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY));
     const child = await launchTaskBrowser({ program, profile, env, platform, headless: !hasWindows, proxy });
     const browser = new RunningBrowser(child, {
-      ...{ profile, hasWindows, downloads: join(scratch, 'downloads') },
+      ...{ profile, hasWindows },
       onPageEnded: () => this.#endUnused(),
     });
     try {
