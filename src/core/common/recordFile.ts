@@ -45,6 +45,11 @@ export class RecordFile<T> {
     }
   }
 
+  /** For a record that nobody may take for its default: throws `UnreadableRecordFileError` when it can't be read. */
+  readSaved(): T {
+    return this.#saved();
+  }
+
   /** Throws `UnreadableRecordFileError`, and changes nothing, when what the file holds can't be read. */
   write(record: T): void {
     this.#saved();

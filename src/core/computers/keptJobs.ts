@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { z } from 'zod';
+import { keptJobsUnread } from '../../shared/i18n/messages.ts';
 import { keptJobCheckSchema, removeFailedSchema } from '../../shared/records/keptJob.ts';
 import { type DeclaredJob, declaredJobSchema } from '../../shared/records/leftBehind.ts';
 import type { CloseReason } from '../../shared/records/task.ts';
@@ -36,8 +37,13 @@ export class KeptJobs {
     this.#file = new RecordFile(join(keptRoot, 'jobs.json'), schema, { jobs: [] });
   }
 
+  /** Throws in words when the record can't be read: that is no empty list. */
   list(): readonly KeptJob[] {
-    return this.#file.read().jobs;
+    try {
+      return this.#file.readSaved().jobs;
+    } catch (error) {
+      throw new Error(keptJobsUnread(), { cause: error });
+    }
   }
 
   /** Keeps what a task of the home's computer leaves; a close that is repeated keeps nothing twice. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { testCore, testFolder } from '../../../test/standins/testCore.ts';
@@ -55,7 +55,10 @@ test("a kept job's life: checked, not removed, forgotten or gone with its files"
     said.join('\n'),
     /stays under Kept running.*\nRemoved.*job s1.*\nForgot the kept job "job s2".*may still run on Home/,
   );
-  rmSync(keptRoot, { recursive: true });
+  writeFileSync(join(keptRoot, 'jobs.json'), 'torn');
+  assert.throws(() => kept.list(), /can't be read now/, 'that is no empty list');
+  assert.throws(() => keep(job('s4', 'true')), /can't be read now/);
+  assert.equal(readFileSync(join(keptRoot, 'jobs.json'), 'utf8'), 'torn');
 });
 
 test('Activity says what became of a kept job', async (t) => {

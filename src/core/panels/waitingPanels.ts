@@ -20,15 +20,18 @@ export async function waitingPanels({ board, read }: PanelContents): Promise<rea
   const [known, automations, kept, batches] = await Promise.all([
     read('amx:knowledge:collections'),
     read('amx:automation:list'),
-    read('amx:automation:kept'),
+    // A list that can't be read isn't an empty one.
+    Promise.try(() => read('amx:automation:kept')).then(
+      (jobs) => hasKeptJobs(keptJobsViewSchema.parse(jobs)),
+      () => true,
+    ),
     read('amx:repos:batches'),
   ]);
   const hasContent: Partial<Record<AppPanelId, boolean>> = {
     now: onRail(board()),
     knowledge: isAnythingKnown(knowledgeCollectionsSchema.parse(known)),
     'batches-panel': z.array(z.unknown()).parse(batches).length > 0,
-    automation:
-      hasAutomations(automationListSchema.parse(automations)) || hasKeptJobs(keptJobsViewSchema.parse(kept)),
+    automation: kept || hasAutomations(automationListSchema.parse(automations)),
   };
   return fieldNames(hasContent).filter((id) => !hasContent[id]);
 }

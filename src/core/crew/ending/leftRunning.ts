@@ -28,13 +28,13 @@ export class LeftRunning {
 
   /** For a task whose record has closed and whose conversation has ended; its folders go only after that. */
   async sweep(taskId: string): Promise<void> {
-    const { tasks, leftBehind, keepJobs, notify } = this.#host;
+    const { tasks, leftBehind, notify } = this.#host;
     try {
       const report = await leftBehind.sweep(taskId, {
         keepsJobs: keepsAtClose(tasks.get(taskId)?.closedReason ?? null),
         carriedTo: this.#successor(taskId),
       });
-      keepJobs(taskId, report.jobs);
+      const isListed = this.#list(taskId, report);
       const task = tasks.get(taskId);
       if (!task || report.stops.length + report.programs.length + report.jobs.length === 0) return;
       const all = leftBehind.list();
@@ -42,10 +42,23 @@ export class LeftRunning {
         ...{ stops: all.stops.filter((one) => one.task === taskId), kept: [] },
         ...{ programs: all.programs.filter((one) => one.task === taskId), runs: [] },
       };
-      tasks.note(taskId, leftoversLine(report), { news: namesAnything(own), data: { ...report } });
+      tasks.note(taskId, leftoversLine(report, isListed), {
+        ...{ news: namesAnything(own) || !isListed, data: { ...report } },
+      });
       if (namesAnything(own)) notify(leftRunningWake(task, own), taskId);
     } catch (error) {
       console.error(`[crew] could not stop what ${taskId} left running:`, error);
+    }
+  }
+
+  /** Whether the jobs that stay stand in the captain's list. */
+  #list(taskId: string, { jobs }: LeftoversReport): boolean {
+    try {
+      this.#host.keepJobs(taskId, jobs);
+      return true;
+    } catch (error) {
+      console.error(`[crew] what ${taskId} leaves running could not be listed:`, error);
+      return false;
     }
   }
 
@@ -85,7 +98,7 @@ export class LeftRunning {
 }
 
 /** Such as "stopped: disk image; ended what its crewmate had left running: node; could not end: qemu". */
-function leftoversLine({ stops, programs, jobs }: LeftoversReport): string {
+function leftoversLine({ stops, programs, jobs }: LeftoversReport, isListed: boolean): string {
   const stopsOf = (isRun: boolean) =>
     stops.filter(({ outcome }) => (outcome === 'ran') === isRun).map(({ label }) => label);
   const programsOf = (outcome: EndedProcess['outcome']) =>
@@ -96,7 +109,10 @@ function leftoversLine({ stops, programs, jobs }: LeftoversReport): string {
     ['ended what its crewmate had left running', programsOf('ended')],
     ['ended by force', programsOf('killed')],
     ['could not end', programsOf('survived')],
-    ['runs on, under Kept running', jobs.map(({ label }) => label)],
+    [
+      isListed ? 'runs on, under Kept running' : 'runs on, and could not be listed under Kept running',
+      jobs.map(({ label }) => label),
+    ],
   ];
   return parts
     .filter(([, names]) => names.length > 0)

@@ -19,6 +19,7 @@ import type { KeptJobsView, KeptJobView } from '../../../../shared/records/keptJ
 import { failureWords } from '../../common/failureWords.ts';
 import { Button } from '../../design/index.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
+import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
@@ -31,9 +32,10 @@ const CHECKED = {
 
 /** The jobs that outlived their tasks; nothing where there are none. `asked` is the one whose check has the keyboard. */
 export function KeptRunning({ asked }: { readonly asked: string | undefined }) {
-  const { value } = useSettingSave<KeptJobsView>(() => ambrovex.automation.kept(), {
+  const { value, error } = useSettingSave<KeptJobsView>(() => ambrovex.automation.kept(), {
     follow: (setting) => ambrovex.automation.onChanged(() => void setting.refresh()),
   });
+  if (!value && error) return <SettingError error={error} surface="kept-running" />;
   if (!value || value.jobs.length === 0) return null;
   return (
     <div data-kept-running="">
