@@ -71,11 +71,11 @@ const REFUSALS: Readonly<Record<string, string>> = {
 };
 
 export function dialogWords(dialog: string): string {
-  return `It opened a dialog, which was dismissed at once: ${dialog}`;
+  return `The page opened a dialog, which was dismissed at once: ${dialog}`;
 }
 
 export function downloadWords({ state, name, bytes }: HostDownload): string {
   return state === 'completed'
-    ? `It saved ${name} (${bytes} bytes) in your evidence folder.`
+    ? `The page saved ${name} (${bytes} bytes) in your evidence folder.`
     : `The download of ${name} broke off after ${bytes} bytes.`;
 }

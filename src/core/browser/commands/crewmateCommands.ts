@@ -232,10 +232,16 @@ export class CrewmateCommands {
     signal: AbortSignal,
   ): Promise<TaskBrowserCommandResult> {
     this.#did(browser, `waited for "${words}"`);
-    for (const until = this.#now() + WAIT_FOR_WORDS_MS; ; await this.#pause(WAIT_POLL_MS, signal)) {
+    for (const until = this.#now() + WAIT_FOR_WORDS_MS; ; ) {
+      const began = this.#now();
       const reading = await readPage(browser, signal);
       if (linesHolding(reading.lines, words).length > 0) return showFound(reading, words);
-      if (this.#now() < until) continue;
+      const now = this.#now();
+      if (now < until) {
+        // A page that is long to read leaves the app as much time for everything else.
+        await this.#pause(Math.max(WAIT_POLL_MS, now - began), signal);
+        continue;
+      }
       const shown = [`Waited ${WAIT_FOR_WORDS_MS / 1000} seconds; "${words}" did not appear.`];
       return answerOf({ page: reading.page, news: newsOf(browser, reading.eyes), shown, next: [READ_AGAIN] });
     }

@@ -39,7 +39,7 @@ function failureWords(url: string, code: string): string {
     return 'Did not reload: this page is the answer to a form that was sent, and loading it again would send the form again. Open the address of the page that you need instead.';
   }
   if (code === REFUSED_BY_CORE) {
-    return `${url} leads to an address that task browsers don't reach, so the page stayed where it was.`;
+    return `${url} leads to an address that task browsers don't reach, so nothing was loaded.`;
   }
   const { hostname = '' } = URL.parse(url) ?? {};
   if (isLoopbackHost(hostname) && NOBODY.test(code)) {
