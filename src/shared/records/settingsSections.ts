@@ -6,6 +6,7 @@ export const SETTINGS_SECTION_NAMES = [
   'runbooks',
   'keyboard',
   'projects',
+  'integrations',
   'secrets',
   'automation',
   'subscriptions',

@@ -22,6 +22,10 @@ export const SETTINGS_SECTIONS = {
   runbooks: section('runbooks', async () => (await import('./panels/RunbooksTab.tsx')).RunbooksTab),
   keyboard: section('keyboard', async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab),
   projects: section('projects', async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab),
+  integrations: section(
+    'integrations',
+    async () => (await import('./integrations/IntegrationsTab.tsx')).IntegrationsTab,
+  ),
   secrets: section('secrets', async () => (await import('./secrets/SecretsTab.tsx')).SecretsTab),
   automation: section(
     'automation',

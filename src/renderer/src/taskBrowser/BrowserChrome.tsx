@@ -6,12 +6,15 @@ import {
   taskBrowserActualSize,
   taskBrowserAskFailed,
   taskBrowserBack,
+  taskBrowserBackToCard,
   taskBrowserCopyAddress,
   taskBrowserFit,
   taskBrowserForward,
   taskBrowserIsTheirs,
+  taskBrowserManage,
   taskBrowserMore,
   taskBrowserPageOf,
+  taskBrowserRecord,
   taskBrowserReload,
   taskBrowserReport,
   taskBrowserReportStart,
@@ -37,6 +40,8 @@ import { useAsked } from './useAsked.ts';
 
 export interface BrowserChromeProps {
   readonly taskId: string;
+  /** The card that the view was opened from, while it is there. */
+  readonly cardId: string | undefined;
   readonly fact: Extract<TaskBrowserFact, { state: 'open' }>;
   readonly driver: BrowserDriver;
   readonly isActual: boolean;
@@ -49,6 +54,7 @@ export interface BrowserChromeProps {
 /** The row over a task's page: its ways, where it is, who drives, and what the captain can do with it. */
 export function BrowserChrome({
   taskId,
+  cardId,
   fact,
   driver,
   isActual,
@@ -150,6 +156,13 @@ export function BrowserChrome({
         at={menuAt}
         onClose={() => setMenuAt(null)}
         items={[
+          ...(cardId === undefined
+            ? []
+            : [{ label: taskBrowserBackToCard(), onPick: () => shellStore.getState().focusCard(cardId) }]),
+          {
+            label: taskBrowserRecord(),
+            onPick: () => shellStore.getState().showTaskTab(taskId, 'info'),
+          },
           { label: taskBrowserCopyAddress(), onPick: () => void navigator.clipboard.writeText(fact.url) },
           {
             label: taskBrowserReport(),
@@ -158,6 +171,10 @@ export function BrowserChrome({
               beginDraft(taskBrowserReportStart());
               focusMainMessage();
             },
+          },
+          {
+            label: taskBrowserManage(),
+            onPick: () => shellStore.getState().openSettings('integrations'),
           },
           {
             label: taskBrowserStop(),

@@ -39,6 +39,7 @@ export function BrowserView({ entry, isShown, onReady }: BrowserViewProps) {
   const { detail } = useTaskDetail(taskId, isShown);
   const row = useShellStore(({ board }) => board?.tasks.find(({ id }) => id === taskId));
   const told = useShellStore(({ taskBrowsers }) => taskBrowsers[taskId]);
+  const cardId = useShellStore(({ cards }) => cards.find(({ id }) => id === from?.cardId)?.id);
   const task = detail ?? row;
   const now = useNow();
   const isInTurn = row?.activity === 'running' || row?.activity === 'starting';
@@ -67,7 +68,7 @@ export function BrowserView({ entry, isShown, onReady }: BrowserViewProps) {
       {/* biome-ignore lint/a11y/useSemanticElements: a region inside of the card's own section. */}
       <div role="region" className="task-browser-room" aria-label={taskBrowserView()}>
         {fact?.state === 'open' && (
-          <OpenBrowser taskId={taskId} fact={fact} isInTurn={isInTurn} isShown={isShown} />
+          <OpenBrowser taskId={taskId} cardId={cardId} fact={fact} isInTurn={isInTurn} isShown={isShown} />
         )}
         {fact?.state === 'stopped' && <StoppedBrowser taskId={taskId} fact={fact} />}
         {!fact && detail !== undefined && <p className="task-browser-empty">{taskBrowserNone()}</p>}
@@ -79,12 +80,13 @@ export function BrowserView({ entry, isShown, onReady }: BrowserViewProps) {
 
 interface OpenBrowserProps {
   readonly taskId: string;
+  readonly cardId: string | undefined;
   readonly fact: OpenFact;
   readonly isInTurn: boolean;
   readonly isShown: boolean;
 }
 
-function OpenBrowser({ taskId, fact, isInTurn, isShown }: OpenBrowserProps) {
+function OpenBrowser({ taskId, cardId, fact, isInTurn, isShown }: OpenBrowserProps) {
   const [isActual, setActual] = useState(false);
   const [isPointing, setPointing] = useState(false);
   const { frame, isWatching } = useFrames(taskId, isShown);
@@ -94,7 +96,7 @@ function OpenBrowser({ taskId, fact, isInTurn, isShown }: OpenBrowserProps) {
   return (
     <div className="task-browser-main">
       <BrowserChrome
-        {...{ taskId, fact, driver, isActual, canPoint }}
+        {...{ taskId, cardId, fact, driver, isActual, canPoint }}
         isPointing={isPointing && canPoint}
         onActual={() => setActual(!isActual)}
         onPoint={() => setPointing(!isPointing)}
