@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { crewmateEvidenceDir } from '../src/core/common/paths.ts';
@@ -122,4 +122,15 @@ test('another computer changes nothing here but by the tools of its own tasks, a
     return rows.find(({ task }) => task === id)?.closed === true;
   };
   while (!(await isClosed())) await settled();
+
+  // Where its computer is removed, work goes on here.
+  const own = new CrewSessionFactory();
+  Object.assign(services.sessions, { pi: own });
+  await home.until(() => home.activity(queued) === 'running');
+  await services.devices.remove(LAPTOP);
+  const left = tasks.get(queued) ?? assert.fail();
+  assert.deepEqual([left.deviceId, existsSync(left.worktreeDir)], [null, true]);
+  await supervisor.members.steer.steerCrewmate(queued, 'Go on.', 'captain');
+  await home.until(() => own.opened.length > 0 && home.activity(queued) === 'running');
+  assert.match(own.last.prompts.join(), /Your earlier conversation .* could not be carried on.*Go on\./s);
 });

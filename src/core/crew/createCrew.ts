@@ -22,6 +22,7 @@ import type { ComputersArea } from '../computers/createComputers.ts';
 import type { GitDoors } from '../forge/door/gitDoors.ts';
 import { resolveCommitName, withCommitName } from '../git/commitName.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
+import { git } from '../git/gitProcess.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { KnowledgeService } from '../knowledge/knowledgeService.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
@@ -570,6 +571,19 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         const source = { actor: 'captain', via: 'devices', decision: null } as const;
         if (live.has(taskId)) await sessions.interruptCrewmate(taskId, 'interrupt', source);
         await sessions.letGo(taskId);
+      },
+      goOnHere: async (task: TaskRecord) => {
+        const { id, repoDir, branch } = task;
+        const copy = await workspace.createTaskWorktree(id, { repoDir, branch });
+        const kept = await workspace.keptHead(repoDir, id);
+        // What wasn't committed there is in the kept commit alone.
+        if (kept !== null) await git(copy.cwd, ['restore', `--source=${kept}`, '--worktree', '--', '.']);
+        tasks.atomic(() => {
+          tasks.placement.setDevice(id, null);
+          tasks.placement.setWorkspace(id, copy);
+        });
+        // Its conversation stayed there.
+        await sessions.renew(id);
       },
       reached: () => {
         starting.sweepGates(now());

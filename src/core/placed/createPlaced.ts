@@ -89,7 +89,11 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
   closing.defer(() => workAnswers.stop());
   ground.devices.beforeDrop((device, drop) =>
     bringWorkHome(
-      { tasks, computers, commits: homeCommits, stop: (taskId) => crew().stop(taskId) },
+      {
+        ...{ tasks, computers, commits: homeCommits },
+        stop: (taskId) => crew().stop(taskId),
+        goOnHere: (task) => crew().goOnHere(task),
+      },
       device,
       drop,
     ),

@@ -13,9 +13,11 @@ export interface LeavingComputerHost {
   readonly commits: Pick<HomeCommits, 'bring' | 'end'>;
   /** Ends the crewmate's turn and its conversation. */
   readonly stop: (taskId: string) => Promise<void>;
+  /** Has the task go on at home, once somebody speaks to its crewmate. */
+  readonly goOnHere: (task: TaskRecord) => Promise<void>;
 }
 
-const WORK_IS_HERE = 'its computer was removed; what was done there is here, on its branch';
+const WORK_IS_HERE = 'its computer was removed; what was done there is here, and goes on here with your word';
 const WORK_IS_GONE = 'its computer was removed, with the work on it that had not come home';
 
 /**
@@ -23,7 +25,7 @@ const WORK_IS_GONE = 'its computer was removed, with the work on it that had not
  * while it has such work, unless the captain gives that up.
  */
 export async function bringWorkHome(
-  { tasks, computers, commits, stop }: LeavingComputerHost,
+  { tasks, computers, commits, stop, goOnHere }: LeavingComputerHost,
   device: DeviceView,
   { isForced }: Drop,
 ): Promise<void> {
@@ -37,7 +39,9 @@ export async function bringWorkHome(
   for (const task of there) {
     const isHere = inReach && (await isBrought(task, { commits, stop }, isForced));
     tasks.placement.markWorkspaceRemoved(task.id);
-    if (!isClosedTask(task)) tasks.note(task.id, isHere ? WORK_IS_HERE : WORK_IS_GONE, { news: true });
+    if (isClosedTask(task)) continue;
+    await goOnHere(task);
+    tasks.note(task.id, isHere ? WORK_IS_HERE : WORK_IS_GONE, { news: true });
   }
 }
 

@@ -20,6 +20,8 @@ export interface CrewOfPlaced {
   readonly reached: (deviceId: string) => void;
   /** Ends a crewmate's turn and its conversation; its task stays as it is. */
   readonly stop: (taskId: string) => Promise<void>;
+  /** Gives a task whose computer goes a working copy here, with what it had there. */
+  readonly goOnHere: (task: TaskRecord) => Promise<void>;
 }
 
 export interface PlacedSessionsHost {

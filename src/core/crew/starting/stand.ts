@@ -55,9 +55,10 @@ export class CrewStands {
    */
   async reopened(task: TaskRecord): Promise<CrewStand> {
     const model = modelOf(task);
-    const { router, accounts, listedModels } = this.#options;
-    // What needs no account is on nobody's list.
-    if (model && task.accountId === null) return this.#stand(task, model, null);
+    const { router, accounts, listedModels, accountsOf } = this.#options;
+    // What needs no account is on nobody's list, and another computer takes one of its own.
+    const needsNone = task.deviceId !== null || (model && accountsOf(model.provider).length === 0);
+    if (model && task.accountId === null && needsNone) return this.#stand(task, model, null);
     const isNamed = task.shape?.override_model_id !== undefined || router.servedChoice(task.id)?.named;
     const isKept = model && (isNamed || router.holdsAtALevel(model, listedModels()) !== false);
     if (!isKept || task.accountId === null) return this.#routed(task);
