@@ -12,6 +12,7 @@ import type { LocalWindow } from './link/localWindow.ts';
 import type { StartedConnection } from './link/startConnection.ts';
 import type { OpenPage } from './openOutside.ts';
 import type { RequestDoor } from './requestDoor.ts';
+import type { TriedLinks } from './view/joinByLink.ts';
 import type { ViewBackend, ViewBackendOptions } from './view/viewBackend.ts';
 import type { ShellPush } from './windowEvents.ts';
 
@@ -59,6 +60,9 @@ export class Shell implements RequestDoor {
   /** Requests wait while the windows change from one steerwright to the other. */
   #changing: Promise<unknown> | undefined;
   #isJoining = false;
+  readonly #triedLinks: TriedLinks = new Map();
+  /** The view that this computer has left, while its windows still show it. */
+  #leftView: ViewBackend | undefined;
   readonly #ending = new AbortController();
   #ended: Promise<void> | undefined;
 
@@ -126,7 +130,7 @@ export class Shell implements RequestDoor {
     this.#isJoining = true;
     try {
       const { joinByLink } = await import('./view/joinByLink.ts');
-      const outcome = await joinByLink(text, this.#options.app);
+      const outcome = await joinByLink(text, this.#options.app, this.#triedLinks);
       if (!outcome.ok) return outcome;
       this.#joined.join(outcome.grant, this.#now());
       const record = this.#joined.read();
@@ -235,9 +239,11 @@ export class Shell implements RequestDoor {
 
   /** This computer's own steerwright again: a process that ran its core before starts anew, since none is started twice. */
   async #comeHome(view: ViewBackend, left: Pick<LeftHome, 'reason' | 'stillListed'>): Promise<void> {
-    if (this.#view !== view) return;
+    // A second click, or the home's word that this computer was removed, may follow the first.
+    if (this.#view !== view || this.#leftView === view || this.#ending.signal.aborted) return;
     const { name } = view.thisMac();
     this.#joined.leave({ ...left, name, at: this.#now() });
+    this.#leftView = view;
     if (this.#starting) {
       this.#options.windows?.relaunch();
       return;

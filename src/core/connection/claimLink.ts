@@ -36,7 +36,7 @@ export interface ClaimOptions {
   /** A connection to claim over, where the home reaches this computer and not the other way round. */
   readonly target?: TLSSocket;
   readonly signal?: AbortSignal;
-  /** The key of an earlier pairing, with `again`. */
+  /** The key of an earlier pairing, with `again`, or of an earlier try with this link. */
   readonly identity?: KeyIdentity;
   /** Told what the home is called. */
   readonly heardName?: (name: string) => void;
@@ -63,11 +63,16 @@ export async function claimLink(
   const { at, also = [], key: homeKey, code, via } = link;
   const body = { code, ...claim };
   let last: unknown;
-  // An answer that was lost on its way is given again to the same key, so every address may be tried.
+  // An answer that was lost on its way is given again to the same key, so each address is asked twice, and all are tried.
   for (const address of target ? [at] : [at, ...also]) {
     try {
-      const socket = target ?? (await dialPinned({ address, homeKey, identity, signal }));
-      const answer = answerSchema.parse(JSON.parse((await postOver(socket, CLAIM_PATH, body)).text));
+      const dial = () => dialPinned({ address, homeKey, identity, signal });
+      const ask = async (socket: TLSSocket) =>
+        answerSchema.parse(JSON.parse((await postOver(socket, CLAIM_PATH, body)).text));
+      const answer = await ask(target ?? (await dial())).catch(async (error: unknown) => {
+        if (target) throw error;
+        return ask(await dial());
+      });
       if (!answer.ok) throw new ClaimRefusedError(answer.refused);
       if (answer.name !== undefined) heardName?.(answer.name);
       const others = [at, ...also].filter((one) => one !== address).slice(0, PAIRING_LINK_ALSO_MAX);

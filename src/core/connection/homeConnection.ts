@@ -330,7 +330,8 @@ export class HomeConnection implements WorkDevices {
 
   async #answer(client: LinkClient, frame: Extract<ClientFrame, { t: 'invoke' }>): Promise<void> {
     const { id, channel, args } = frame;
-    client.usedAt = this.#options.now();
+    // Windows read by themselves whenever something changes.
+    if (isChange(channel)) client.usedAt = this.#options.now();
     try {
       const refusal = this.#refusalOf(client, channel, args);
       if (refusal !== undefined) throw new Error(refusal);
@@ -342,8 +343,7 @@ export class HomeConnection implements WorkDevices {
   }
 
   #refusalOf(client: LinkClient, channel: string, args: readonly unknown[]): string | undefined {
-    if (client.role === 'work' || !isInvokeChannel(channel)) return;
-    if (declarationOf(channel).effect !== 'change') return;
+    if (client.role === 'work' || !isChange(channel)) return;
     if (this.#hold !== undefined && channel !== START_HERE) return this.#hold;
     if (client.access === 'full') return;
     const { protocolVersion = PROTOCOL_VERSION } = this.#options;
@@ -372,8 +372,10 @@ export class HomeConnection implements WorkDevices {
     }
     if (ONE_WINDOW_PUSHES.has(channel)) {
       const views = this.#views();
-      const asker = views.findLast(({ device }) => device !== undefined && device.id === askingDevice());
-      (asker ?? views.at(-1))?.send({ t: 'live', channel, payload });
+      const actor = currentActor();
+      // This computer's own window stands on no list, and asks as no view.
+      const asker = actor?.kind === 'captain' && views.findLast(({ device }) => device?.id === actor.view);
+      (asker || views.at(-1))?.send({ t: 'live', channel, payload });
       return;
     }
     // Nobody could come back for what was missed before anybody was here.
@@ -399,9 +401,8 @@ function actorOf({ role, device, hello }: LinkClient): CoreActor {
   return { kind: 'captain', view: device.id, viewVersion: protocolVersion, viewChanges: changes };
 }
 
-function askingDevice(): string | undefined {
-  const actor = currentActor();
-  return actor?.kind === 'captain' ? actor.view : undefined;
+function isChange(channel: string): boolean {
+  return isInvokeChannel(channel) && declarationOf(channel).effect === 'change';
 }
 
 function roleOf(

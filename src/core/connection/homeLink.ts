@@ -177,6 +177,7 @@ export class HomeLink implements WorkHome {
 
   /** Takes this device off the home's list. False where the home is away, and still lists it. */
   async leave(timeoutMs = LEAVE_MS): Promise<boolean> {
+    if (this.#leaving) return this.#leaving.promise;
     if (this.#state.contact !== 'in-reach') return false;
     const leaving = Promise.withResolvers<boolean>();
     this.#leaving = leaving;
@@ -244,7 +245,7 @@ export class HomeLink implements WorkHome {
     } catch (error) {
       this.#refusals = error instanceof HomeRefusalError && error.status === 401 ? this.#refusals + 1 : 0;
       // The home looked its list up, and this device isn't there. Any other refusal says nothing about that.
-      if (this.#refusals >= REMOVED_AFTER) this.#removed();
+      if (this.#refusals >= REMOVED_AFTER) this.#unlisted();
       return false;
     }
     const { socket, address = this.#reachedAt } = dialled;
@@ -292,7 +293,7 @@ export class HomeLink implements WorkHome {
     clearInterval(pinging);
     this.#socket = undefined;
     this.#out = undefined;
-    if (code === CONNECTION_CLOSE.unpaired && wasWelcomed && !this.#leaving) this.#removed();
+    if (code === CONNECTION_CLOSE.unpaired && wasWelcomed) this.#unlisted();
     this.#lost(code === CONNECTION_CLOSE.closing);
     return wasWelcomed;
   }
@@ -343,8 +344,7 @@ export class HomeLink implements WorkHome {
         void this.#obey(frame.id, frame.channel, frame.args);
         return;
       case 'unpaired':
-        if (this.#leaving) this.#leaving.resolve(true);
-        else this.#removed();
+        this.#unlisted();
         this.#socket?.close();
     }
   }
@@ -401,7 +401,14 @@ export class HomeLink implements WorkHome {
     }
   }
 
-  #removed(): void {
+  /** The home lists this device no more: it left, or was removed. Either way it dials no longer. */
+  #unlisted(): void {
+    if (this.#closing.signal.aborted) return;
+    if (this.#leaving) {
+      this.#leaving.resolve(true);
+      this.#closing.abort(new HomeOutOfReachError('This computer left its home.'));
+      return;
+    }
     this.#change({ removed: true });
     for (const { answer } of this.#asked.values()) answer.reject(this.#outOfReach());
   }

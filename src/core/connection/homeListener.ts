@@ -83,13 +83,17 @@ export class HomeListener {
 
   async #reconcile(): Promise<void> {
     if (this.#isClosed) return;
-    const wanted = this.#options.devices.any() ? this.#wantedAddresses() : [];
+    const { devices } = this.#options;
+    const { port } = devices;
+    const wanted = devices.any() ? this.#wantedAddresses() : [];
     for (const [address, server] of this.#servers) {
       if (wanted.includes(address)) continue;
       this.#servers.delete(address);
       server.stop();
     }
     for (const address of wanted) {
+      // It had to take another port, and listens there everywhere by now.
+      if (devices.port !== port) return;
       if (!this.#servers.has(address)) await this.#listen(address);
     }
   }

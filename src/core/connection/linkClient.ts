@@ -44,7 +44,7 @@ export class LinkClient {
   access: 'full' | 'read' = 'read';
   /** Where it is shown pictures of what a task's browser shows. */
   viewer: BrowserViewer | undefined;
-  /** When it was welcomed, or last asked for something. */
+  /** When it was welcomed, or last asked for a change. */
   usedAt = 0;
   isWelcomed = false;
   isClosing = false;

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { FIRST_HOME_NUMBER } from '../../shared/link/frames.ts';
 import {
   buildPairingLink,
@@ -190,7 +191,7 @@ export class DevicePairing {
     try {
       this.#place.write({ ...this.#place.read(), port });
     } catch (error) {
-      this.#options.onProblem(`the port ${port} could not be kept: ${String(error)}`);
+      this.#options.onProblem(`the port ${port} could not be kept: ${errorWords(error)}`);
     }
   }
 
@@ -207,6 +208,9 @@ export class DevicePairing {
   /** Opens a link for one device. */
   invite(request: InviteRequest, options: InviteOptions = {}): Invite {
     if (this.isUnreadable) throw new Error('The list of paired devices cannot be read, so none can join.');
+    const { madeBy } = options;
+    // Its request was on its way while it was removed.
+    if (madeBy !== undefined && !this.holds(madeBy)) throw new Error('A removed device makes no link.');
     const { kind, at, command } = request;
     const { now, schedule } = this.#options;
     const targets = this.offerTargets();
@@ -347,7 +351,12 @@ export class DevicePairing {
     if (known?.system === system && known.chip === chip) return;
     const left = Object.entries(this.#systems).filter(([device]) => this.holds(device));
     this.#systems = { ...Object.fromEntries(left), [id]: { system, ...(chip !== undefined && { chip }) } };
-    writeOwnerOnlyFile(this.#systemsPath, `${JSON.stringify(this.#systems, null, 2)}\n`);
+    try {
+      writeOwnerOnlyFile(this.#systemsPath, `${JSON.stringify(this.#systems, null, 2)}\n`);
+    } catch (error) {
+      // It says so again after the next start, and is let in all the same.
+      this.#options.onProblem(`what a device is could not be kept: ${errorWords(error)}`);
+    }
   }
 
   /** The device has come to run work. */

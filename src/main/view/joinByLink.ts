@@ -1,5 +1,6 @@
 import { userInfo } from 'node:os';
 import { ClaimRefusedError, claimLink } from '../../core/connection/claimLink.ts';
+import { createKeyIdentity, type KeyIdentity } from '../../core/connection/keyIdentity.ts';
 import { ownComputerName } from '../../core/connection/ownName.ts';
 import type { HostApp } from '../../core/host.ts';
 import { parsePairingLink } from '../../shared/link/pairingLink.ts';
@@ -17,10 +18,14 @@ const REFUSALS: Readonly<Record<string, Refusal['refused']>> = {
   unreachable: 'unreachable',
 };
 
+/** By link, the key with which it was tried here: a home whose answer was lost gives it again to that key alone. */
+export type TriedLinks = Map<string, KeyIdentity>;
+
 /** Uses a link for this computer's window, and answers what it is let in by. */
 export async function joinByLink(
   text: string,
   { packaged, platform }: Pick<HostApp, 'packaged' | 'platform'>,
+  tried: TriedLinks,
 ): Promise<{ readonly ok: true; readonly grant: DeviceGrant } | Refusal> {
   const link = parsePairingLink(text);
   if (!link) return { ok: false, refused: 'not-a-link' };
@@ -32,8 +37,12 @@ export async function joinByLink(
     ...(kind === 'mac' && uid >= 0 && { user: { name: username, uid } }),
     ...(platform === 'win32' && { system: 'windows' }),
   };
+  const identity = tried.get(link.code) ?? createKeyIdentity();
+  tried.set(link.code, identity);
   try {
-    return { ok: true, grant: await claimLink(text, claim) };
+    const grant = await claimLink(text, claim, { identity });
+    tried.delete(link.code);
+    return { ok: true, grant };
   } catch (error) {
     if (!(error instanceof ClaimRefusedError)) throw error;
     console.error('[shell] the link was refused:', error);
