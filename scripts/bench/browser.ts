@@ -103,6 +103,7 @@ function browsersIn(folder: string) {
   const browsers = new TaskBrowsers({
     ...{ engine, isListed, session: 'bench', evidenceFolder: evidence },
     startGuard: (owner) => startConnectionGuard({ ...owner, listed: isListed, lookup: browserLookup }),
+    ownerOfPort: () => undefined,
     kept: keptPagesIn(join(folder, 'quit.json')),
     note: () => {},
     onChange: () => {},

@@ -61,6 +61,7 @@ export function refusalWords(site: string, kind: string): string {
 
 const REFUSALS: Readonly<Record<string, string>> = {
   'unopened-port': `a port of this computer that your browser has not opened yet, so the request was refused. If it is your own, ${browserCommand('open')} its address once; after that your pages reach it`,
+  'others-port': "another task's program answers there now, so the request was refused",
   'plain-http': 'a request over plain http, which only a private site the captain allowed may get',
   'private-address': "an address in a private network, which task browsers don't reach",
   'no-website': 'a request that is none for a website was refused',

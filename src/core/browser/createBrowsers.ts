@@ -25,7 +25,7 @@ import { CrewmateCommands } from './commands/crewmateCommands.ts';
 import { browserLookup, startConnectionGuard } from './guard/connectionGuard.ts';
 import { keptPagesIn } from './keptPages.ts';
 import { PrivateSites } from './privateSites.ts';
-import { ownerOfPort } from './starts/localPort.ts';
+import { portOwners } from './starts/localPort.ts';
 import { PageStarts } from './starts/pageStarts.ts';
 import { type GuardOwner, TaskBrowsers } from './taskBrowsers.ts';
 
@@ -87,9 +87,10 @@ function homeTaskBrowsers(
   const note = (taskId: string, text: string) => broadcastEvent({ type: 'steerwright_note', text, taskId });
   const startGuard = ({ local, onRefused }: GuardOwner) =>
     startConnectionGuard({ local, onRefused, listed: privateSites.lists, lookup: browserLookup });
+  const ownerOfPort = portOwners((pid) => agentPrograms.ownerOf(pid));
   const kept = keptPagesIn(join(folder, 'open-at-quit.json'));
   const browsers = new TaskBrowsers({
-    ...{ engine, startGuard, kept, note, now },
+    ...{ engine, startGuard, ownerOfPort, kept, note, now },
     session: randomBytes(6).toString('hex'),
     isListed: privateSites.lists,
     evidenceFolder: (taskId) => crewmateEvidenceDir(paths, taskId),
@@ -116,15 +117,14 @@ function homeTaskBrowsers(
     onReturned: (...returned) => later().browserNews.returned(...returned),
     onStopped: (taskId) => void starts.stopWithBrowser(taskId),
   });
-  const portOwner = (port: number) => ownerOfPort(port, (pid) => agentPrograms.ownerOf(pid));
   const opens = new CaptainOpens({
-    ...{ browsers, starts, ownerOfPort: portOwner },
+    ...{ browsers, starts, ownerOfPort },
     serve: serveProject,
     keptFolder: (taskId) => kept.of(taskId)?.folder,
     onUnanswered: (...page) => later().browserNews.unanswered(...page),
   });
   const commands = new CrewmateCommands({
-    ...{ browsers, starts, ownerOfPort: portOwner, isListed: privateSites.lists, now },
+    ...{ browsers, starts, ownerOfPort, isListed: privateSites.lists, now },
     folders: {
       work: (taskId) => {
         const task = tasks.get(taskId);

@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { ScriptedEngine } from '../../../test/standins/scriptedBrowser.ts';
 import { taskBrowsersHere } from '../../../test/standins/taskBrowsersHere.ts';
 import { keptPagesIn } from './keptPages.ts';
-import { BrowsersFullError, TASK_BROWSER_IDLE_MS } from './taskBrowsers.ts';
+import { portOwners } from './starts/localPort.ts';
+import { BrowsersFullError, type GuardOwner, TASK_BROWSER_IDLE_MS } from './taskBrowsers.ts';
 
 const SITE = 'http://localhost:5173';
 const SITES = { [`${SITE}/`]: { title: 'Home' }, [`${SITE}/signup`]: { title: 'Sign up' } };
@@ -142,4 +146,43 @@ test('the next run knows which browsers were open as the app quit, until the tas
   assert.equal(later.fact('b'), undefined);
   await later.open('a', opening());
   assert.equal(next().browsers.fact('a'), undefined);
+});
+
+test("a page loses its port to another task's program, and is told whose each refused port is", async () => {
+  const owners: GuardOwner[] = [];
+  const program = createServer();
+  let task = 't';
+  let searches = 0;
+  const { browsers } = taskBrowsersHere(new ScriptedEngine(SITES), {
+    ownerOfPort: portOwners(() => {
+      searches += 1;
+      return task;
+    }),
+    startGuard: async (owner) => {
+      owners.push(owner);
+      return { host: '127.0.0.1', port: 1, username: '', password: '', close: () => {} };
+    },
+  });
+  const listen = (port: number) => once(program.listen(port, '127.0.0.1'), 'listening');
+  await listen(0);
+  const address = program.address();
+  const port = typeof address === 'object' && address ? address.port : 0;
+  try {
+    const browser = await browsers.open('t', { ...opening(), origin: `http://localhost:${port}` });
+    const [guard] = owners;
+    assert(guard);
+    assert(guard.local('localhost', port));
+    const before = searches;
+    assert(guard.local('localhost', port) && searches === before, 'the same program was looked for again');
+    await promisify(program.close).call(program);
+    task = 'other';
+    await listen(port);
+    assert(!guard.local('localhost', port));
+    for (const refused of [port, 1]) guard.onRefused({ host: 'localhost', port: refused, kind: 'private' });
+    const told = browser.notices.take(['refusals']).flatMap(({ texts }) => texts);
+    assert.match(told[0] ?? '', /another task's program answers there now/);
+    assert.match(told[1] ?? '', /localhost:1: a port of this computer that your browser has not opened/);
+  } finally {
+    program.close();
+  }
 });

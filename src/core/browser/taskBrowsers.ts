@@ -7,7 +7,7 @@ import {
 } from '../../shared/browser/taskBrowser.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
 import { allOpenWords, HERE, type PlaceWords, refusalWords, stopNote, stopWords } from './browserWords.ts';
-import { hasLocalTarget, hasSharedTarget } from './destinations.ts';
+import { hasLocalTarget, hasSharedTarget, isLoopbackHost } from './destinations.ts';
 import type { KeptPage, KeptPages, StoppedFact } from './keptPages.ts';
 import {
   type BrowserControl,
@@ -30,7 +30,7 @@ const BROWSERS_AT_ONCE = 4;
 export interface GuardOwner {
   /** Whether a port of this computer may be reached; `socketFrom` is the origin of the page that opens a WebSocket. */
   local(host: string, port: number, socketFrom?: string): boolean;
-  onRefused(refusal: { readonly host: string; readonly kind: string }): void;
+  onRefused(refusal: { readonly host: string; readonly port: number; readonly kind: string }): void;
 }
 
 export interface TaskBrowsersOptions {
@@ -40,6 +40,8 @@ export interface TaskBrowsersOptions {
   readonly max?: number;
   readonly place?: PlaceWords;
   readonly startGuard: (owner: GuardOwner) => Promise<BrowserGuard>;
+  /** The task whose program listens on a port of this computer. */
+  readonly ownerOfPort: (port: number) => string | undefined;
   /** Whether the captain allowed a private site, as of now. */
   readonly isListed: (host: string) => boolean;
   /** Where a task's pictures and downloads go. */
@@ -182,6 +184,12 @@ export class TaskBrowsers {
     });
   }
 
+  /** Another task's program took the port over since this task's pages came from there. */
+  isOthersPort(taskId: string, port: number): boolean {
+    const owner = this.#options.ownerOfPort(port);
+    return owner !== undefined && owner !== taskId;
+  }
+
   /** Begins the time anew after which a browser stops for want of use. */
   used(browser: OpenBrowser | undefined): void {
     if (browser) browser.usedAt = this.#now();
@@ -306,9 +314,14 @@ export class TaskBrowsers {
     const guard = await this.#options.startGuard({
       // What only the captain's own way led to is there for its own pages alone.
       local: (host, port, socketFrom) =>
-        hasLocalTarget(reach.origins, host, port) ||
-        hasSharedTarget([reach.origins.union(reach.reached)], host, port, socketFrom),
-      onRefused: ({ host, kind }) => notices.keep('refusals', refusalWords(host, kind)),
+        !this.isOthersPort(taskId, port) &&
+        (hasLocalTarget(reach.origins, host, port) ||
+          hasSharedTarget([reach.origins.union(reach.reached)], host, port, socketFrom)),
+      onRefused: ({ host, port, kind }) => {
+        const isHere = kind === 'private' && isLoopbackHost(host);
+        const why = this.isOthersPort(taskId, port) ? 'others-port' : 'unopened-port';
+        notices.keep('refusals', isHere ? refusalWords(`${host}:${port}`, why) : refusalWords(host, kind));
+      },
     });
     const place = this.#placeOf(taskId);
     place.generation += 1;

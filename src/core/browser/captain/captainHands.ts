@@ -339,7 +339,9 @@ export class CaptainHands implements CaptainsHalf {
 
   /** Whether a page with the captain's sign-ins may reach a port of this computer. */
   reaches(host: string, port: number, socketFrom?: string): boolean {
-    const reaches = [...this.#withKept].map(({ origins, reached }) => origins.union(reached));
+    const reaches = [...this.#withKept]
+      .filter(({ taskId }) => !this.#options.browsers.isOthersPort(taskId, port))
+      .map(({ origins, reached }) => origins.union(reached));
     return hasSharedTarget(reaches, host, port, socketFrom);
   }
 

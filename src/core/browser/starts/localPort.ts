@@ -33,9 +33,7 @@ export async function answersAt({ host, port }: LocalPort): Promise<boolean> {
  */
 export function ownerOfPort(port: number, ownerOf: (pid: number) => string | undefined): string | undefined {
   if (process.platform !== 'linux') return undefined;
-  const sockets = new Set(
-    ['tcp', 'tcp6'].flatMap((table) => listening(readText(`/proc/net/${table}`), port)),
-  );
+  const sockets = new Set(listenersOn(port));
   if (sockets.size === 0) return undefined;
   for (const pid of namesIn('/proc')) {
     if (!/^\d+$/.test(pid)) continue;
@@ -44,6 +42,28 @@ export function ownerOfPort(port: number, ownerOf: (pid: number) => string | und
     if (owner !== undefined) return owner;
   }
   return undefined;
+}
+
+/**
+ * The same, cheap enough to be asked at each connection: the search through all processes runs only once another program
+ * listens there.
+ */
+export function portOwners(
+  ownerOf: (pid: number) => string | undefined,
+): (port: number) => string | undefined {
+  const known = new Map<number, { readonly sockets: string; readonly owner: string | undefined }>();
+  return (port) => {
+    const sockets = process.platform === 'linux' ? listenersOn(port).join() : '';
+    const before = known.get(port);
+    if (before?.sockets === sockets) return before.owner;
+    const owner = ownerOfPort(port, ownerOf);
+    known.set(port, { sockets, owner });
+    return owner;
+  };
+}
+
+function listenersOn(port: number): readonly string[] {
+  return ['tcp', 'tcp6'].flatMap((table) => listening(readText(`/proc/net/${table}`), port));
 }
 
 /** The sockets of the system's table that wait on a port, as a process's files name them. */
