@@ -52,4 +52,7 @@ test('the record says what came of what a task left, and the steerwright hears o
     wake ? renderWake(wake) : '',
     /"disk" \(its stop failed with exit code 3; task t1, s1\).*left_running/,
   );
+  const own = tasks.task('t3');
+  assert.deepEqual(Object.keys(left.toolsFor(own)), ['onDeclareRunning']);
+  assert.deepEqual(left.toolsFor({ ...own, deviceId: 'other' }), {}, 'its commands would run here');
 });

@@ -80,8 +80,9 @@ export class LeftRunning {
     return tasks.listLive().find(isNext)?.id;
   }
 
-  /** How the crewmate says what it sets up. */
-  toolsFor({ id }: TaskRecord): Partial<CrewmateToolDelegate> {
+  /** How the crewmate says what it sets up. One on another computer can't: its commands would run on this one. */
+  toolsFor({ id, deviceId }: TaskRecord): Partial<CrewmateToolDelegate> {
+    if (deviceId !== null) return {};
     return {
       onDeclareRunning: async (running) => {
         const declared = this.#host.leftBehind.declaredBy(id);

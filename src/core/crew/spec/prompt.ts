@@ -66,7 +66,7 @@ const SECRETS = `THE USER'S SECRETS
 
 /** Where the task's shell has the command for it. */
 const HEAVY_RUNS = `HEAVY RUNS
-- Start whole builds, large test suites and the like with ${LOAD_COMMAND} --cpu <processors> --memory <such as 4GB> -- program arguments. It waits until this computer has room beside the other crewmates' runs, and ends as the program does. A wait is no failure: end your turn, and its end wakes you.`;
+- Start whole builds, large test suites and the like in the background, with ${LOAD_COMMAND} --cpu <processors> --memory <such as 4GB> -- program arguments. It waits until this computer has room beside the other crewmates' runs, and ends as the program does. A wait is no failure: end your turn, and its end wakes you.`;
 
 /** Where the task's shell has the command for it. */
 const browserWords = (asksCaptain: boolean) => `YOUR BROWSER
