@@ -290,6 +290,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     gitShellOf,
   ];
 
+  /** Another computer's shells have no way into this app. */
+  const reaches = ({ id, deviceId }: TaskRecord, family: string) =>
+    deviceId === null && ground.taskCommands.reach(id, family);
+
   const stands: CrewStands = new CrewStands({
     bind: (accountId, providerId) => sessionBinding(ground, accountId, providerId),
     backendOf: (providerId) =>
@@ -353,9 +357,9 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (of, tools) =>
           buildCrewmateSystemPrompt(stand.backend, tools, of, {
-            browser: ground.taskCommands.reach(of.id, 'browser'),
-            secrets: ground.taskCommands.reach(of.id, 'secrets'),
-            load: ground.taskCommands.reach(of.id, 'load'),
+            browser: reaches(of, 'browser'),
+            secrets: reaches(of, 'secrets'),
+            load: reaches(of, 'load'),
           }),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
       });
