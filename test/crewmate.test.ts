@@ -93,7 +93,10 @@ test('a job that a killed process left behind is reported once by the next start
   process.kill(-Number(readFileSync(join(worktree, 'job.pid'), 'utf8')), 'SIGKILL');
   for (const expected of [[{ ownerId: 't1', command, stoppedByQuit: false }], []]) {
     const next = await startCrewHome(data, worktree);
-    assert.deepEqual(next.interrupted, expected);
+    assert.deepEqual(
+      next.interrupted.map(({ id: _, ...job }) => job),
+      expected,
+    );
     await next.stop();
   }
 });
