@@ -68,7 +68,7 @@ test('nothing leaves before the captain was told; then everything goes in order,
   assert.deepEqual([pending.length, sent.length, sharing.get().diagnostics.sentAt], [0, 3, 5_500]);
 });
 
-test('turning it off forgets the ID and all that waits; on again, another one is told of', async () => {
+test('turning it off forgets the ID and all that waits; on again, events go under another one', async () => {
   const { sharing, bodies, names } = sharingHome();
   sharing.start();
   sharing.setSwitch('diagnostics', false);
@@ -78,7 +78,6 @@ test('turning it off forgets the ID and all that waits; on again, another one is
   const { installId, pending } = sharing.get().diagnostics;
   assert.deepEqual([installId, pending, names()], [null, [], []]);
   sharing.setSwitch('diagnostics', true);
-  sharing.markViewed();
   sharing.record('app_launch');
   await settled();
   assert.deepEqual([names(), bodies[0]?.payload.id], [['app_launch'], 'install-2']);

@@ -114,12 +114,10 @@ export class SharingService {
     return view;
   }
 
-  /** The person was told what diagnostics are. */
+  /** The person was told what diagnostics are, once for all. */
   markViewed(): SharingView {
-    const { viewedAt, enabled } = this.#diagnostics;
-    const view = enabled
-      ? this.#changeDiagnostics({ viewedAt: viewedAt ?? this.#options.now() })
-      : this.get();
+    const viewedAt = this.#diagnostics.viewedAt ?? this.#options.now();
+    const view = this.#changeDiagnostics({ viewedAt });
     void this.#send();
     return view;
   }

@@ -59,17 +59,19 @@ export class CompanyDestination {
     const collector = companyCollector(said, env());
     // Only Claude's own client can report there.
     if (collector === undefined || collector === 'client-only') return;
-    const urls = [collector.logs, collector.metrics].flatMap((one) => one?.url ?? []);
-    const hosts = urls.map((url) => new URL(url).host);
-    this.#hosts = { allWork: [], claudeWork: hosts[0] };
-    if (!costReportingAllowed()) return;
+    const signals = [collector.logs, collector.metrics].filter((signal) => signal !== undefined);
+    const [claudeWork] = signals.map(hostOf);
+    this.#hosts = { allWork: [], claudeWork };
+    // Over gRPC the app reports nothing of its own.
+    const reached = signals.filter(({ protocol }) => protocol !== 'grpc').map(hostOf);
+    if (reached.length === 0 || !costReportingAllowed()) return;
     const user = email();
     const resource = {
       ...resourceIn(textIn(all, 'OTEL_RESOURCE_ATTRIBUTES') ?? ''),
       ...(user && { 'user.email': user }),
     };
     const forward = new ClaudeReportForward(collector);
-    this.#hosts = { allWork: hosts, claudeWork: hosts[0] };
+    this.#hosts = { allWork: reached, claudeWork };
     this.#destinations = [
       {
         format: 'claude-code',
@@ -98,6 +100,10 @@ export class CompanyDestination {
       warn(`[usage report] ${collectorName(to.url)} unreachable for a ${signal} batch`);
     }
   }
+}
+
+function hostOf({ url }: { readonly url: string }): string {
+  return new URL(url).host;
 }
 
 /** Such as "department=heron,team=web%20shop". */

@@ -76,6 +76,8 @@ export class UsageConnection {
   #connection: Connection | null;
   #isUnreadable: boolean;
   #waiting = new Map<Signal, readonly object[]>();
+  /** Changes with whoever reads the reports, so that none reaches a reader that it wasn't written for. */
+  #reader = Symbol();
   #timer: NodeJS.Timeout | undefined;
   /** As they were given out last; asked for again after a change. */
   #headers: Promise<Readonly<Record<string, string>> | 'locked' | 'gone'> | undefined;
@@ -137,8 +139,7 @@ export class UsageConnection {
         await this.#forget(fresh);
         throw error;
       }
-      // What waits was meant for the place and the reader that it had.
-      if (before && (before.endpoint !== endpoint || before.format !== next.format)) this.#drop();
+      if (before && !isSameReader(before, next)) this.#drop();
       this.#connection = next;
       this.#headers = undefined;
       this.#answers.clear();
@@ -169,7 +170,11 @@ export class UsageConnection {
     const { host } = new URL(endpoint);
     if (company?.allWork.includes(host)) return [];
     const leavesOut = company?.claudeWork === host ? 'claude-client' : undefined;
-    return [{ format, withWords, leavesOut, post: async (signal, body) => this.#take(signal, body) }];
+    const reader = this.#reader;
+    const post: UsageReportDestination['post'] = async (signal, body) => {
+      if (reader === this.#reader) this.#take(signal, body);
+    };
+    return [{ format, withWords, leavesOut, post }];
   }
 
   /** Sends what waits, and takes no more time afterwards. */
@@ -195,6 +200,7 @@ export class UsageConnection {
   }
 
   #drop(): void {
+    this.#reader = Symbol();
     this.#waiting.clear();
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -208,7 +214,7 @@ export class UsageConnection {
     this.#headers ??= this.#releaseHeaders(connection.headers);
     const headers = await this.#headers;
     // It was changed meanwhile: what waits goes where it is meant to now.
-    if (connection !== this.#connection) return;
+    if (connection !== this.#connection) return this.#send();
     if (headers === 'locked') {
       this.#headers = undefined;
       this.#sendLater();
@@ -283,6 +289,12 @@ export class UsageConnection {
 export function collectorName(address: string): string {
   const { hostname, port, protocol } = new URL(address);
   return `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`;
+}
+
+/** Whether what was written for one connection may go to the next: the same tool in the same place, told no less. */
+function isSameReader(before: Connection, next: Connection): boolean {
+  const isToldLess = before.withWords && !next.withWords;
+  return before.endpoint === next.endpoint && before.format === next.format && !isToldLess;
 }
 
 function isUsable({ protocol, hostname, username, password, search, hash }: ParsedUrl): boolean {

@@ -180,7 +180,11 @@ test('what waits goes with new headers, and never to another reader, place or co
     first.batches.map(({ headers }) => headers['x-key']),
     ['new', 'new'],
   );
+  const headers = [{ name: 'x-key' }];
+  await save({ endpoint: first.url, headers, withWords: true });
   const changes = [
+    // What was said waits there.
+    () => save({ endpoint: first.url, headers }),
     () => save({ endpoint: first.url, format: 'standard' }),
     () => save({ endpoint: second.url, format: 'standard' }),
     async () => {
@@ -194,6 +198,45 @@ test('what waits goes with new headers, and never to another reader, place or co
     await connection.stop();
   }
   assert.deepEqual([first.batches.length, second.batches.length], [2, 0]);
+});
+
+test('a report that is still being written reaches nobody that came meanwhile', async (t) => {
+  const [first, second] = [await startCollector(t), await startCollector(t)];
+  const { connection, save } = connected(t);
+  await save({ endpoint: first.url, withWords: true });
+  const said = Promise.withResolvers<{ readonly prompt: string; readonly reply: string }>();
+  const reporter = new UsageReporter({
+    ...{ version: '1.2.3', isClaudeClient: () => false, destinations: () => connection.destinations() },
+    turnWords: () => said.promise,
+  });
+  reporter.report(CODEX);
+  await save({ endpoint: second.url });
+  said.resolve({ prompt: 'Mend it', reply: 'Aye' });
+  await reporter.flush();
+  await connection.stop();
+  assert.deepEqual([first.batches.length, second.batches.length], [0, 0]);
+});
+
+test('new headers that come while the old ones are fetched take what waits along', async (t) => {
+  const { url, batches } = await startCollector(t);
+  const { connection, save, keys, reporter } = connected(t);
+  await save({ endpoint: url, headers: [{ name: 'x-key', value: 'old' }] });
+  const { release } = keys;
+  const opened = Promise.withResolvers<void>();
+  keys.release = async (ref) => {
+    await opened.promise;
+    return release(ref);
+  };
+  reporter.report(CODEX);
+  await reporter.flush();
+  const stopped = connection.stop();
+  await save({ endpoint: url, headers: [{ name: 'x-key', value: 'new' }] });
+  opened.resolve();
+  await stopped;
+  assert.deepEqual(
+    batches.map(({ headers }) => headers['x-key']),
+    ['new', 'new'],
+  );
 });
 
 test('batches go out together after a while, later where Secrets are locked, and follow no redirect', async (t) => {
@@ -310,8 +353,10 @@ test("a company's collector hears of the other models, where the app can report 
 
   const own = connected(t);
   await own.save({ endpoint: url });
-  assert.deepEqual(setup.hosts.allWork, [host, host]);
+  assert.deepEqual(setup.hosts.allWork, [host]);
   assert.deepEqual(own.connection.destinations(setup.hosts), []);
+  const unheard = company({ OTEL_EXPORTER_OTLP_LOGS_PROTOCOL: 'grpc' });
+  assert.equal(own.connection.destinations(unheard.hosts).length, 1, 'nobody else reports there');
   const [beside] = own.connection.destinations(company({}, false).hosts);
   assert.equal(beside?.leavesOut, 'claude-client');
 });
