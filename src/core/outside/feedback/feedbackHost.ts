@@ -11,7 +11,7 @@ import { APP_REPOSITORY, ambrovexProject } from '../../selfSource/ownProject.ts'
 import { readSelfSourceIdentity } from '../../selfSource/sourceIdentity.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { HeldOf } from '../heldCalls.ts';
-import type { HeldFact } from './heldFacts.ts';
+import { type HeldFact, withoutHeldFacts } from './heldFacts.ts';
 
 /** What a piece of feedback is: a new issue of one of two kinds, or words under one that is there. */
 export type FeedbackAskFacts = Pick<HeldOf<'feedback'>, 'what' | 'issue'>;
@@ -34,7 +34,7 @@ export interface FeedbackHostOptions {
   readonly tasks: Pick<TaskService, 'resolve'>;
   readonly accounts: Pick<AccountVault, 'list'>;
   readonly projects: () => readonly RepoView[];
-  readonly signIns: Pick<ForgeSignIns, 'loginOf' | 'stateOf'>;
+  readonly signIns: Pick<ForgeSignIns, 'knownHosts' | 'loginOf' | 'stateOf'>;
   /** The captain's sign-in at the public host. */
   readonly api: () => ForgeApi | undefined;
   readonly keep: (taskId: string, write: FeedbackWrite) => string;
@@ -73,7 +73,7 @@ export class FeedbackHost {
     const own = ambrovexProject(projects());
     const others = projects().filter(({ id }) => id !== own?.id);
     return [
-      { kind: 'sign-in', value: signIns.loginOf(GITHUB_COM) ?? '' },
+      ...signIns.knownHosts().map(({ host }) => ({ kind: 'sign-in', value: signIns.loginOf(host) ?? '' })),
       ...accounts.list().map(({ label }) => ({ kind: 'account', value: label })),
       { kind: 'computer', value: hostname() },
       { kind: 'folder', value: userInfo().homedir },
@@ -91,18 +91,31 @@ export class FeedbackHost {
     return this.#options.signIns.stateOf(GITHUB_COM) !== 'none';
   }
 
-  /** Issues that the feedback may belong under. Their titles are strangers' words. */
+  /**
+   * Issues that the feedback may belong under. Their titles are strangers' words. The search leaves without anybody's
+   * click, so it carries plain words alone, and none that the app knows of the captain.
+   */
   async searchIssues(text: string): Promise<z.infer<typeof foundSchema>['items']> {
     const api = this.#options.api();
-    if (api === undefined) return [];
+    const words = searchWords(withoutHeldFacts(text, await this.held()).text);
+    if (api === undefined || words === '') return [];
     const asked = new URLSearchParams({
-      q: `repo:${this.repository} is:issue ${text}`,
+      q: `repo:${this.repository} is:issue ${words}`,
       per_page: String(FOUND_MAX),
     });
     const { status, body } = await api.call('GET', `/search/issues?${asked}`);
     if (status !== 200) throw new Error(`GitHub answered ${status}.`);
     return foundSchema.parse(jsonIn(body)).items;
   }
+}
+
+/** Without the marks of what was taken out, and without anything that GitHub would read as more than a word. */
+function searchWords(text: string): string {
+  const words = text
+    .replace(/\[[^\]]*\]/g, ' ')
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]+/gu);
+  return (words ?? []).join(' ');
 }
 
 /** A kernel's number is no version that a person knows their system by, so it says what it is. */

@@ -42,6 +42,8 @@ export function feedbackOps(
         return { data: { repository: host.repository, signedIn: host.signedIn(), ...facts } };
       }
       case 'feedback.search': {
+        const asker = taskOf();
+        if (asker === undefined || isUnsafeDataReader(asker)) return { text: READER, refused: 'refused' };
         if (!host.signedIn()) return { text: NOT_SIGNED_IN, refused: 'refused' };
         const found = await host.searchIssues(z.string().trim().min(1).max(200).parse(input.text));
         const lines = found.map(({ number, title, state }) => `#${number} (${state}) ${title}`);
