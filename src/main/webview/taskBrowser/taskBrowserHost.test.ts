@@ -27,6 +27,9 @@ import type {
 } from '../../../shared/browser/engine.ts';
 import { FORM_RESEND, NO_HISTORY } from '../../../shared/browser/engine.ts';
 import { TASK_BROWSER_PAGE } from '../../../shared/browser/taskBrowser.ts';
+import { safeName } from './downloads.ts';
+import { chromeMajor, taskBrowserSwitches } from './launch.ts';
+import { cookieUrl } from './siteData.ts';
 import { TaskBrowserHost } from './taskBrowserHost.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ambrovex-task-browser-'));
@@ -254,6 +257,60 @@ test('nor does it where all pages share the sites that the captain stays signed 
   assert.deepEqual(await later.page.storage('local'), { origin, items: [] });
   assert.deepEqual(await host.keptCookies.all(), []);
   await later.end();
+});
+
+test('the browser runs on a profile and a pipe of its own, and reaches this computer through the guard as well', () => {
+  const proxy = { host: '127.0.0.1', port: 4711 };
+  const switches = taskBrowserSwitches({
+    profile: '/p',
+    headless: true,
+    asRoot: false,
+    agent: 'Agent',
+    proxy,
+  });
+  for (const one of [
+    ...['--remote-debugging-pipe', '--user-data-dir=/p', '--user-agent=Agent', '--headless'],
+    ...['--proxy-server=127.0.0.1:4711', '--proxy-bypass-list=<-loopback>'],
+  ])
+    assert(switches.includes(one), one);
+  assert(!switches.includes('--no-sandbox'));
+  const names = switches.map((each) => each.split('=', 1)[0]);
+  assert.equal(
+    new Set(names).size,
+    names.length,
+    'of two switches of one name the browser keeps the last alone',
+  );
+  const versions = {
+    'Chrome/157.0.8103.51': 157,
+    'Edg/157.0.4341.60': 157,
+    'Chromium 156.0.8078.159 built on': 156,
+  };
+  for (const [product, major] of Object.entries(versions)) assert.equal(chromeMajor(product), major, product);
+  assert.equal(chromeMajor('Browser/1.0'), undefined);
+});
+
+test('a cookie is set where the browser would send it', () => {
+  const cases = {
+    'https://shop.example/a': { domain: '.shop.example', secure: true, path: '/a' },
+    'http://[::1]/': { domain: '::1', secure: false, path: '' },
+    'http://localhost/': { domain: 'localhost', secure: false, path: '/' },
+  };
+  for (const [url, cookie] of Object.entries(cases)) assert.equal(cookieUrl(cookie), url);
+});
+
+test('a download keeps its name as far as a name is safe', () => {
+  const cases = {
+    'report (1).pdf': 'report (1).pdf',
+    '../../.bashrc': '_.._.bashrc',
+    '.profile': 'profile',
+    'a\u202egpj.exe': 'a_gpj.exe',
+    'line\nbreak': 'line_break',
+    '..': 'download',
+    '': 'download',
+  };
+  for (const [suggested, name] of Object.entries(cases)) assert.equal(safeName(suggested), name, suggested);
+  const long = safeName(`${'é'.repeat(400)}.tar.gz`);
+  assert(Buffer.byteLength(long) <= 255 && long.endsWith('.gz'));
 });
 
 async function tryEverything({ page, refused }: Task): Promise<void> {
