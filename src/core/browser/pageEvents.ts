@@ -50,7 +50,8 @@ export interface PageEventsHost {
 }
 
 /** What a page logs when a request was refused, which the refusal itself says better. */
-const SAID_BY_REFUSAL = /ERR_BLOCKED_BY_CLIENT|ERR_TUNNEL_CONNECTION_FAILED/;
+const SAID_BY_REFUSAL =
+  /ERR_BLOCKED_BY_CLIENT|ERR_TUNNEL_CONNECTION_FAILED|Establishing a tunnel via proxy server failed/;
 
 /** What a page logs by itself without anything being wrong: a site without an icon, a payload for who is signed in. */
 const NOISE = /favicon\.ico|[?&]_rsc=/;
