@@ -154,7 +154,9 @@ export class WorkingCopies {
         ? await this.#options.workspace.keptHead(repoDir, task)
         : await commitAt(repoDir, `refs/heads/${branch}`);
     const head = asked.head ?? found;
-    if (head === null) return { head, size: 0, data: '' };
+    // Most turns commit nothing, and each ends with this question.
+    const isKnown = head === null || (!asked.whole && asked.has?.includes(head));
+    if (isKnown) return { head, size: 0, data: '' };
     const { fetched } = await defaultBranchOf(repoDir);
     const known = [...(fetched === null ? [] : [fetched]), sourceRefFor(task), ...(asked.has ?? [])];
     const without = asked.whole ? [] : known;

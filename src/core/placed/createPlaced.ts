@@ -1,6 +1,7 @@
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../common/paths.ts';
+import { QueuesOfOne } from '../common/queueOfOne.ts';
 import { DeviceOutOfReachError } from '../connection/workLink.ts';
 import type { DeviceLink } from '../devices/deviceLink.ts';
 import type { HomeDevices } from '../devices/homeDevices.ts';
@@ -67,19 +68,32 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     closed: ({ id }) => void closedCopies.remove(id),
   });
   const recordCopy = new RecordCopy({ paths, computers });
-  /** Commits and conversation come here with the end of each turn; what can't come now comes at the next contact. */
-  const bringTurnHome = async (taskId: string): Promise<void> => {
+  const bringLeft = async (taskId: string): Promise<void> => {
+    waiting.delete(taskId);
     const task = tasks.get(taskId);
     if (!task?.deviceId || isClosedTask(task)) return;
     const come = (arrival: Promise<unknown>) =>
       arrival.catch((error: unknown) => {
-        if (error instanceof DeviceOutOfReachError) return;
+        if (isOver || error instanceof DeviceOutOfReachError) return;
         onProblem(`what task ${taskId} left there did not come home: ${errorWords(error)}`);
       });
     await Promise.all([
       come(homeCommits.bring(task)),
       come(recordCopy.bring(task.deviceId, taskId, 'sessions')),
     ]);
+  };
+  const bringing = new QueuesOfOne<string>();
+  /** What is asked for but hasn't begun: it serves whoever asks meanwhile. */
+  const waiting = new Map<string, Promise<void>>();
+  let isOver = false;
+  closing.defer(() => {
+    isOver = true;
+  });
+  /** Commits and conversation come here with the end of each turn; what can't come now comes at the next contact. */
+  const bringTurnHome = (taskId: string): Promise<void> => {
+    const asked = waiting.get(taskId) ?? bringing.run(taskId, () => (isOver ? undefined : bringLeft(taskId)));
+    waiting.set(taskId, asked);
+    return asked;
   };
   const homeCommits = new HomeCommits({ computers, tasks, paths, workspace: ground.workspace });
   const workAnswers = new WorkAnswers({
