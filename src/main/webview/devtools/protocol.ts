@@ -81,6 +81,12 @@ interface InContext {
   readonly browserContextId?: string | undefined;
 }
 
+export interface PermissionName {
+  readonly name: string;
+  /** Of "midi": all that its devices understand. Nothing less can be granted. */
+  readonly sysex?: boolean;
+}
+
 interface OfFrame {
   readonly frameId?: string | undefined;
 }
@@ -97,7 +103,7 @@ export interface CommandParameters {
     readonly eventsEnabled?: boolean;
   };
   'Browser.setPermission': InContext & {
-    readonly permission: { readonly name: string };
+    readonly permission: PermissionName;
     readonly setting: 'granted' | 'denied' | 'prompt';
     readonly origin?: string;
   };

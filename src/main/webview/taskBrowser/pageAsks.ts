@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { BrowserAskKind, HostBrowserAsk } from '../../../shared/browser/engine.ts';
 import type { DevToolsSession } from '../devtools/pipe.ts';
+import type { PermissionName } from '../devtools/protocol.ts';
 import { askScript } from './askScript.ts';
 import { IsolatedWorld } from './isolatedWorld.ts';
 import type { PagePart } from './pageParts.ts';
@@ -13,13 +14,13 @@ const askSchema = z.object({
 });
 
 /** The browser's own names for what may be asked. Nothing can grant a passkey: there is none. */
-const PERMISSIONS: Readonly<Record<BrowserAskKind, string | undefined>> = {
-  camera: 'camera',
-  microphone: 'microphone',
-  location: 'geolocation',
-  notifications: 'notifications',
-  clipboard: 'clipboard-read',
-  platform: 'midi',
+const PERMISSIONS: Readonly<Record<BrowserAskKind, PermissionName | undefined>> = {
+  camera: { name: 'camera' },
+  microphone: { name: 'microphone' },
+  location: { name: 'geolocation' },
+  notifications: { name: 'notifications' },
+  clipboard: { name: 'clipboard-read' },
+  platform: { name: 'midi', sysex: true },
   passkey: undefined,
 };
 
@@ -30,7 +31,7 @@ interface AsksHost {
 }
 
 interface Grant {
-  readonly name: string;
+  readonly permission: PermissionName;
   readonly origin: string;
 }
 
@@ -97,9 +98,9 @@ export class PageAsks {
     const { id, kind, origin: url } = askSchema.parse(JSON.parse(payload));
     const left = ended.then(() => false);
     const isAllowed = await Promise.race([left, this.#host.onAsk({ kind, url, ended })]).catch(() => false);
-    const name = PERMISSIONS[kind];
-    if (isAllowed && name !== undefined) {
-      const grant = { name, origin: url };
+    const permission = PERMISSIONS[kind];
+    if (isAllowed && permission) {
+      const grant = { permission, origin: url };
       this.#granted.push(grant);
       await this.#set(grant, 'granted').catch(() => {});
     }
@@ -108,9 +109,9 @@ export class PageAsks {
     await world.run(`void dispatchEvent(new Event(${event}))`).catch(() => {});
   }
 
-  async #set({ name, origin }: Grant, setting: 'granted' | 'prompt'): Promise<void> {
+  async #set({ permission, origin }: Grant, setting: 'granted' | 'prompt'): Promise<void> {
     const { browser, browserContextId } = this.#host;
     const context = browserContextId === undefined ? {} : { browserContextId };
-    await browser.send('Browser.setPermission', { permission: { name }, setting, origin, ...context });
+    await browser.send('Browser.setPermission', { permission, setting, origin, ...context });
   }
 }
