@@ -130,7 +130,11 @@ export class Shell implements RequestDoor {
     this.#isJoining = true;
     try {
       const { joinByLink } = await import('./view/joinByLink.ts');
-      const outcome = await joinByLink(text, this.#options.app, this.#triedLinks);
+      const outcome = await joinByLink(text, {
+        app: this.#options.app,
+        tried: this.#triedLinks,
+        ownKey: this.#core?.services.devicePairing.identity().pin,
+      });
       if (!outcome.ok) return outcome;
       this.#joined.join(outcome.grant, this.#now());
       const record = this.#joined.read();

@@ -3,6 +3,7 @@ import { ClaimRefusedError, claimLink } from '../../core/connection/claimLink.ts
 import { createKeyIdentity, type KeyIdentity } from '../../core/connection/keyIdentity.ts';
 import { ownComputerName } from '../../core/connection/ownName.ts';
 import type { HostApp } from '../../core/host.ts';
+import { linkOwn } from '../../shared/i18n/messages.ts';
 import { parsePairingLink } from '../../shared/link/pairingLink.ts';
 import type { DeviceGrant } from '../../shared/records/device.ts';
 import type { JoinResult } from '../../shared/records/thisMac.ts';
@@ -21,14 +22,21 @@ const REFUSALS: Readonly<Record<string, Refusal['refused']>> = {
 /** By link, the key with which it was tried here: a home whose answer was lost gives it again to that key alone. */
 export type TriedLinks = Map<string, KeyIdentity>;
 
+export interface JoinByLinkOptions {
+  readonly app: Pick<HostApp, 'packaged' | 'platform'>;
+  readonly tried: TriedLinks;
+  /** The pin of the steerwright that runs here. A window that joined it would end it first. */
+  readonly ownKey: string | undefined;
+}
+
 /** Uses a link for this computer's window, and answers what it is let in by. */
 export async function joinByLink(
   text: string,
-  { packaged, platform }: Pick<HostApp, 'packaged' | 'platform'>,
-  tried: TriedLinks,
+  { app: { packaged, platform }, tried, ownKey }: JoinByLinkOptions,
 ): Promise<{ readonly ok: true; readonly grant: DeviceGrant } | Refusal> {
   const link = parsePairingLink(text);
   if (!link) return { ok: false, refused: 'not-a-link' };
+  if (link.key === ownKey) throw new Error(linkOwn());
   const { kind } = link;
   if (kind === 'work') return { ok: false, refused: 'kind' };
   const { uid, username } = userInfo();

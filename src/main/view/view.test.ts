@@ -64,6 +64,8 @@ test('a window shows another computer, follows it, and is home again once it is 
   assert.equal(exitCode, 0);
 
   assert.deepEqual(await view.shell.join(''), { ok: false, refused: 'not-a-link' });
+  const { stdout: own } = await runLinkCommand([], view.host.app.userDataDir);
+  await assert.rejects(view.shell.join(own), /shows its steerwright already/);
   const joins = await Promise.all([view.shell.join(link), view.shell.join(link)]);
   assert.deepEqual(joins, [{ ok: true }, { ok: false, refused: 'other' }]);
   const place = () => {

@@ -8,6 +8,7 @@ test('a device says what it is, when it joined and whether it answers', () => {
   const now = at(12, 20);
   const cases = [
     [{ system: 'macos', chip: 'arm64' }, 'a computer · Apple silicon · joined today'],
+    [{ system: 'macos' }, 'a computer · joined today'],
     [{ system: 'linux', chip: 'x64' }, 'a computer · Intel or AMD · joined today'],
     [{ system: 'linux', chip: 'arm64' }, 'a computer · joined today'],
     [{}, 'a computer · joined today'],

@@ -41,8 +41,8 @@ export function deviceIdentity(
 }
 
 function chipWords(system: string | undefined, chip: string | undefined): string | undefined {
-  if (system === 'macos') return chip === 'arm64' ? settingsDevicesAppleSilicon() : settingsDevicesIntel();
-  return chip === 'x64' ? settingsDevicesIntelOrAmd() : undefined;
+  if (chip === 'x64') return system === 'macos' ? settingsDevicesIntel() : settingsDevicesIntelOrAmd();
+  return system === 'macos' && chip === 'arm64' ? settingsDevicesAppleSilicon() : undefined;
 }
 
 export function joinedWhen(at: number, now: number): string {
