@@ -41,13 +41,15 @@ async function siteHere(t: TestContext) {
         `<h1>${isSignedIn ? 'Hello, captain' : 'Nobody'}</h1><p>Your key: <b>${KEY}</b></p><a href="/pay?code=${CODE}">Pay</a>`,
       );
     }
+    if (url.startsWith('/work.js'))
+      return response.writeHead(200, { 'Content-Type': 'text/javascript' }).end('fetch("/from-worker")');
     if (url.startsWith('/pay')) {
       return page(
         `<h1>Pay${isSignedIn ? ' as the captain' : ''}</h1><input aria-label="Card" style="position:absolute;left:100px;top:100px;width:300px;height:40px">`,
       );
     }
     return page(
-      `<h1>Shop${isSignedIn ? ' of the captain' : ''}</h1><form action="/sign-in" method="post"><button style="position:absolute;left:100px;top:100px;width:200px;height:50px">Sign in</button></form>`,
+      `<h1>Shop${isSignedIn ? ' of the captain' : ''}</h1><form action="/sign-in" method="post"><button style="position:absolute;left:100px;top:100px;width:200px;height:50px">Sign in</button></form><script>new Worker('/work.js')</script>`,
     );
   };
   const server = createServer(answer).listen(0, '127.0.0.1');
@@ -129,6 +131,7 @@ test('what the captain brings to a task’s page stays theirs, and a sign-in tha
   const { hands, browsers, signIns, profile } = home;
 
   await ask('a', 'navigate', { url: `http://${site}/` });
+  await until(() => log.includes('GET /from-worker'), 'the page’s worker works');
   const frames: unknown[] = [];
   home.feed.watch('a', { show: (frame) => void frames.push(frame), onGone: () => {} });
   const waiting = ask('a', 'inspect', { waitFor: 'Hello' });

@@ -289,7 +289,8 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Target.setAutoAttach', {
-        ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] },
+        ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+        filter: [{ type: 'iframe' }, { type: 'worker' }],
       }),
       // The browser takes commands in their order, so a frame's own scripts come after all of these.
       ...(part.parent ? [session.send('Runtime.runIfWaitingForDebugger')] : []),

@@ -1,3 +1,4 @@
+import { ignoreEnd } from '../chromium/browser.ts';
 import type { DevToolsPipe, DevToolsSession } from '../devtools/pipe.ts';
 
 /** What one process draws of a page: the page itself, or a frame of another site with the frames within it. */
@@ -53,7 +54,10 @@ export class PageParts {
   /** Hands over the page itself and then each part that joins it, before its own scripts run. */
   follow(prepare: (part: PagePart) => void, part = this.root): void {
     const { session } = part;
-    session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId: frameId } }) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId: frameId, type } }) => {
+      // A worker has nothing to prepare, and stands still until somebody lets it go.
+      if (type === 'worker')
+        return ignoreEnd(this.#pipe.session(sessionId).send('Runtime.runIfWaitingForDebugger'));
       this.#places += 1;
       const joined = { place: this.#places, frameId, session: this.#pipe.session(sessionId), parent: part };
       this.#parts.set(sessionId, joined);
