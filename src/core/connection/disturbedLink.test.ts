@@ -103,6 +103,24 @@ test('a removed device hears its removal and no more, and no link that it made l
   }
 });
 
+test('a home listens on for the last device that was removed, until that one knows', async (t) => {
+  for (const isAway of [false, true]) {
+    const world = await linkedHome(t);
+    const grant = await pairedDevice(world);
+    const before = linkedDevice(t, grant);
+    await until(() => isIn(before));
+    if (isAway) {
+      await before.link.close();
+      await until(() => !world.home.viewInReach(grant.deviceId));
+    }
+    world.devices.remove(grant.deviceId, { farewell: true });
+    await world.home.settled();
+    const device = isAway ? linkedDevice(t, grant) : before;
+    await until(() => device.link.state().removed);
+    await until(() => world.home.listening().length === 0);
+  }
+});
+
 test('a device that leaves is told so at each click, and dials no more', async (t) => {
   const world = await linkedHome(t);
   await pairedDevice(world);

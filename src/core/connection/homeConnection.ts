@@ -26,11 +26,15 @@ import {
 const REMOVAL_GRACE_MS = 2_000;
 const PING_MS = 30_000;
 const CLOSING_GRACE_MS = 2_000;
+/** The line broke: the other end agreed to no end. */
+const BROKEN = 1006;
 const REMOVAL_NOTICE = contractChange('removal-notice');
 
 /** What the link needs of the paired devices. */
 export interface LinkDevices extends ListenerDevices {
   holds(id: string): boolean;
+  /** A device that was removed knows it now. */
+  heardRemoval(id: string): void;
   noteSystem(id: string, said: { readonly system: string; readonly chip?: string | undefined }): void;
   subscribe(listener: () => void): () => void;
   readonly homeNumber: number;
@@ -229,7 +233,11 @@ export class HomeConnection implements WorkDevices {
   #devicesChanged(): void {
     const { devices, removalGraceMs = REMOVAL_GRACE_MS } = this.#options;
     for (const client of this.#clients) {
-      if (!client.device || devices.holds(client.device.id) || client.isClosing) continue;
+      const { device } = client;
+      if (!device || devices.holds(device.id) || client.isClosing) continue;
+      if (client.isWelcomed) {
+        void client.ended.then((code) => code !== BROKEN && devices.heardRemoval(device.id));
+      }
       const hears = client.isWelcomed && listsChange(client.hello?.changes, REMOVAL_NOTICE);
       if (hears) client.farewell(removalGraceMs);
       else client.cut('unpaired', 'unpaired');

@@ -17,6 +17,7 @@ import {
   type HomeFrame,
   homeFrameSchema,
   type LinkCursor,
+  REMOVED_AFTER,
 } from '../../shared/link/frames.ts';
 import type { DeviceGrant } from '../../shared/records/device.ts';
 import { Listeners } from '../common/listeners.ts';
@@ -35,8 +36,6 @@ const SILENT_PINGS = 2;
 /** How long a line has to prove itself after this computer woke. */
 const WAKE_MS = 3_000;
 const LEAVE_MS = 5_000;
-/** A home that refuses a device so often in a row has removed it. */
-const REMOVED_AFTER = 2;
 
 export interface LinkPush {
   readonly channel: string;

@@ -49,7 +49,8 @@ export class LinkClient {
   isWelcomed = false;
   isClosing = false;
   isToldGone = false;
-  readonly ended: Promise<void>;
+  /** Resolves to the code with which the connection ended. */
+  readonly ended: Promise<number>;
 
   constructor(socket: WebSocket, options: LinkClientOptions) {
     this.#socket = socket;
@@ -65,11 +66,11 @@ export class LinkClient {
       heard();
       this.#take(isBinary ? undefined : data.toString());
     });
-    const { promise, resolve } = Promise.withResolvers<void>();
+    const { promise, resolve } = Promise.withResolvers<number>();
     this.ended = promise;
     socket.on('error', () => {});
-    socket.on('close', () => {
-      resolve();
+    socket.on('close', (code) => {
+      resolve(code);
       clearInterval(this.#pinging);
       this.isClosing = true;
       options.ended(this);

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { errorWords } from '../../shared/common/errorWords.ts';
-import { FIRST_HOME_NUMBER } from '../../shared/link/frames.ts';
+import { FIRST_HOME_NUMBER, REMOVED_AFTER } from '../../shared/link/frames.ts';
 import {
   buildPairingLink,
   CONNECTION_PORT,
@@ -35,7 +35,16 @@ const pairedSchema = z.object({
   runsWork: z.boolean().optional(),
 });
 type PairedDevice = z.infer<typeof pairedSchema>;
-const listSchema = z.object({ version: z.literal(1), devices: z.array(pairedSchema) });
+/** A device that was removed, and may not know it yet. */
+const farewellSchema = z.object({ id: z.string(), keyPin: z.string(), at: z.number() });
+type Farewell = z.infer<typeof farewellSchema>;
+const listSchema = z.object({
+  version: z.literal(1),
+  devices: z.array(pairedSchema),
+  farewells: z.array(farewellSchema).default([]),
+});
+/** So long the home listens for a removed device alone, which would else look for its home for ever. */
+const FAREWELL_MS = 30 * 24 * 60 * 60_000;
 
 /** Where devices know this home: the port in every grant, and which home of its record it is. */
 const placeSchema = z.object({
@@ -143,6 +152,9 @@ export class DevicePairing {
   readonly #links = new Map<string, OpenLink>();
   readonly #names = new Set<string>();
   #devices: readonly PairedDevice[] = [];
+  #farewells: readonly Farewell[] = [];
+  /** How often each removed device was refused in this run, by its id. */
+  readonly #refusals = new Map<string, number>();
   /** The list couldn't be read: it is left as it is, and nobody counts as removed. */
   readonly isUnreadable: boolean = false;
   #systems: Readonly<Record<string, DeviceSystem>> | undefined;
@@ -157,9 +169,11 @@ export class DevicePairing {
     const { port = options.port ?? CONNECTION_PORT, homeNumber = FIRST_HOME_NUMBER } = this.#place.read();
     this.#port = port;
     this.homeNumber = homeNumber;
-    const devices = readList(this.#listPath);
-    if (devices) this.#devices = devices;
-    else {
+    const list = readList(this.#listPath);
+    if (list) {
+      this.#devices = list.devices;
+      this.#farewells = list.farewells.filter(({ at }) => options.now() - at < FAREWELL_MS);
+    } else {
       this.isUnreadable = true;
       options.onProblem(
         'The list of paired devices cannot be read, so none of them is let in. It was left as it is.',
@@ -245,9 +259,10 @@ export class DevicePairing {
     this.#changes.tell();
   }
 
-  /** Whether anybody may reach this home, or could join it now. */
+  /** Whether anybody may reach this home, could join it now, or has yet to hear that it was removed. */
   any(): boolean {
-    return this.#devices.length > 0 || this.#openLinks().length > 0;
+    const isMissed = this.#farewells.some(({ at }) => this.#options.now() - at < FAREWELL_MS);
+    return this.#devices.length > 0 || isMissed || this.#openLinks().length > 0;
   }
 
   phoneMayJoin(): boolean {
@@ -316,7 +331,10 @@ export class DevicePairing {
     keyPin: string | undefined,
   ): { readonly id: string; readonly kind: DeviceKind; readonly onThisMac?: boolean } | undefined {
     const device = keyPin === undefined ? undefined : this.#devices.find((one) => one.keyPin === keyPin);
-    if (!device) return;
+    if (!device) {
+      this.#noteRefusal(keyPin);
+      return;
+    }
     const { id, kind, onThisMac } = device;
     return { id, kind, ...(onThisMac !== undefined && { onThisMac }) };
   }
@@ -329,12 +347,19 @@ export class DevicePairing {
     return this.#devices.map((device) => this.#viewOf(device));
   }
 
-  /** Takes a device off the list, and with it the links that it made. By the time this answers it is cut off. */
-  remove(id: string): DeviceView {
+  /**
+   * Takes a device off the list, and with it the links that it made. By the time this answers it is cut off. With a farewell,
+   * one that is away hears of it the next time it dials.
+   */
+  remove(id: string, { farewell = false }: { readonly farewell?: boolean } = {}): DeviceView {
     const device = this.#devices.find((one) => one.id === id);
     if (!device) throw new Error('No device with that id');
     const view = this.#viewOf(device);
-    this.#save(this.#devices.filter((one) => one !== device));
+    const { keyPin } = device;
+    this.#save(
+      this.#devices.filter((one) => one !== device),
+      farewell ? [...this.#farewells, { id, keyPin, at: this.#options.now() }] : this.#farewells,
+    );
     for (const link of [...this.#links.values()]) {
       if (link.madeBy !== id) continue;
       link.stopTimer();
@@ -342,6 +367,19 @@ export class DevicePairing {
     }
     this.#changes.tell();
     return view;
+  }
+
+  /** A device that was removed knows it now. */
+  heardRemoval(id: string): void {
+    const left = this.#farewells.filter((farewell) => farewell.id !== id);
+    if (left.length === this.#farewells.length) return;
+    try {
+      this.#save(this.#devices, left);
+    } catch (error) {
+      this.#options.onProblem(`a removed device is still waited for: ${errorWords(error)}`);
+      return;
+    }
+    this.#changes.tell();
   }
 
   /** What a device said it is. */
@@ -388,15 +426,24 @@ export class DevicePairing {
     return [...this.#links.values()].find((link) => link.code === code);
   }
 
+  #noteRefusal(keyPin: string | undefined): void {
+    const farewell = this.#farewells.find((one) => one.keyPin === keyPin);
+    if (!farewell) return;
+    const refusals = (this.#refusals.get(farewell.id) ?? 0) + 1;
+    this.#refusals.set(farewell.id, refusals);
+    if (refusals >= REMOVED_AFTER) this.heardRemoval(farewell.id);
+  }
+
   #spend(link: OpenLink, deviceId: string): void {
     link.deviceId = deviceId;
     this.#changes.tell();
   }
 
-  #save(devices: readonly PairedDevice[]): void {
-    const saved = { version: 1, devices };
+  #save(devices: readonly PairedDevice[], farewells = this.#farewells): void {
+    const saved = { version: 1, devices, ...(farewells.length > 0 && { farewells }) };
     writeOwnerOnlyFile(this.#listPath, `${JSON.stringify(saved, null, 2)}\n`);
     this.#devices = devices;
+    this.#farewells = farewells;
   }
 
   #viewOf({ keyPin: _, ...device }: PairedDevice): DeviceView {
@@ -413,10 +460,10 @@ function refused(why: ClaimRefusal): ClaimAnswer {
 }
 
 /** Nothing where the list is there and can't be read: an empty one would tell every device that it was removed. */
-function readList(path: string): readonly PairedDevice[] | undefined {
-  if (!existsSync(path)) return [];
+function readList(path: string): Omit<z.infer<typeof listSchema>, 'version'> | undefined {
+  if (!existsSync(path)) return { devices: [], farewells: [] };
   try {
-    return listSchema.parse(JSON.parse(readFileSync(path, 'utf8'))).devices;
+    return listSchema.parse(JSON.parse(readFileSync(path, 'utf8')));
   } catch {
     return;
   }

@@ -110,7 +110,7 @@ export class HomeDevices {
     const device = this.list().find((one) => one.id === id);
     if (!device) throw new Error(devicesUnknown());
     for (const before of this.#beforeDrop) await before(device, drop);
-    if (pairing.holds(id)) pairing.remove(id);
+    if (pairing.holds(id)) pairing.remove(id, { farewell: true });
     if (this.#seenAt.delete(id)) this.#keepSeen();
     return device;
   }

@@ -12,6 +12,9 @@ export const CONNECTION_CLOSE = {
   closing: 1001,
 } as const;
 
+/** A home that refuses a device's key so often in a row has removed it. */
+export const REMOVED_AFTER = 2;
+
 /** The number of the first home of a record. Whoever takes it over answers with the next one. */
 export const FIRST_HOME_NUMBER = 1;
 
