@@ -32,7 +32,7 @@ function tryPage(port: number): string {
     ...['fill @g1:e1 Ann', 'click @g1:e2', 'wait Thanks, Ann', 'screenshot bought', 'click @g1:e3'],
     ...['closepage 2', 'stop'],
   ];
-  return steps.map((step) => `ambrovex-browser-axi ${step} >> tried.txt || exit`).join('; ');
+  return steps.map((step) => `ambrovex-browser-axi ${step} >> tried.txt`).join('; ');
 }
 const MODELS = ['claude-opus-5-5', 'claude-sonnet-5-5', 'claude-haiku-5-5'];
 

@@ -77,6 +77,8 @@ export interface OpenBrowser {
   readonly pages: OpenPage[];
   /** The page that commands act on. */
   selected: OpenPage;
+  /** Settles once a page that a site opens is there. */
+  arrival: Promise<void> | undefined;
   control: BrowserControl | undefined;
   /** The captain has held it, so that its pages may show what is theirs. */
   wasHeld: boolean;

@@ -57,7 +57,12 @@ const SAID_BY_REFUSAL =
 const NOISE = /favicon\.ico|[?&]_rsc=/;
 
 /** What each event of a page does to its browser. One of a page that left, or of a browser that stopped, does nothing. */
-export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEventsHost): HostBrowserEvents {
+export function pageEvents(
+  browser: OpenBrowser,
+  entry: OpenPage,
+  host: PageEventsHost,
+  arrived: () => void = () => {},
+): HostBrowserEvents {
   const { notices } = browser;
   const isLive = () => host.isLive(browser) && browser.pages.includes(entry);
   const refuse = (site: string, kind: string) => notices.keep('refusals', refusalWords(site, kind));
@@ -139,13 +144,16 @@ export function pageEvents(browser: OpenBrowser, entry: OpenPage, host: PageEven
       const page = new OpenPage(host.newBook(browser.taskId), entry.isKept);
       page.isArriving = true;
       page.lastUrl = url;
+      const { promise, resolve } = Promise.withResolvers<void>();
+      browser.arrival = promise;
       return {
         viewport: browser.size,
         ...(entry.isKept && { kept: true as const }),
-        events: pageEvents(browser, page, host),
+        events: pageEvents(browser, page, host, resolve),
       };
     },
     opened(page) {
+      arrived();
       if (!host.isLive(browser) || browser.pages.length >= TASK_BROWSER_PAGES_MAX) return void page.close();
       browser.pages.push(entry.joined(page));
       browser.selected = entry;

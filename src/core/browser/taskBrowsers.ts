@@ -329,7 +329,15 @@ export class TaskBrowsers {
     first.lastUrl = url;
     const browser: OpenBrowser = {
       ...{ taskId, generation: place.generation, guard, pages: [first], selected: first, control: undefined },
-      ...{ wasHeld: false, ...reach, notices, size: TASK_BROWSER_PAGE, did: undefined, usedAt: this.#now() },
+      ...{
+        arrival: undefined,
+        wasHeld: false,
+        ...reach,
+        notices,
+        size: TASK_BROWSER_PAGE,
+        did: undefined,
+        usedAt: this.#now(),
+      },
       ...{
         byCaptain,
         ends: new AsyncDisposableStack(),

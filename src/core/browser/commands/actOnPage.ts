@@ -1,10 +1,14 @@
 import type { TaskBrowserCommandResult } from '../../../shared/browser/crewmateBrowser.ts';
-import type { OpenBrowser, OpenPage } from '../openBrowser.ts';
+import { settledWithin } from '../../common/settledWithin.ts';
+import { type OpenBrowser, type OpenPage, siteOf } from '../openBrowser.ts';
 import type { RequestRow } from '../pageLog.ts';
 import { type CrewEyes, eyesFor } from '../reading/crewEyes.ts';
 import { controlOf } from './elementOf.ts';
-import { type ActionHost, type PageAction, PageActions } from './pageActions.ts';
+import { type ActionHost, type PageAction, PageActions, WAIT_POLL_MS } from './pageActions.ts';
 import { type PageReading, pageNamed, readPage, showPage } from './pageReading.ts';
+
+/** How long a page that an action opened is waited for. */
+const PAGE_ARRIVES_MS = 5_000;
 
 /** Does one thing on the selected page, and answers with what came of it. */
 export async function actOnPage(
@@ -31,8 +35,9 @@ export async function actOnPage(
   entry.loading = true;
   try {
     await actions.act(action);
-    // A page that it opened is still on its way.
-    if (browser.selected !== entry) await browser.selected.page.settle().catch(() => {});
+    if (browser.arrival) await settledWithin(browser.arrival, PAGE_ARRIVES_MS);
+    browser.arrival = undefined;
+    if (browser.selected !== entry) await arrived(browser.selected, host);
     const reading = await readPage(browser, host.signal);
     const isMoved = entry.page.url() !== '' && (entry.book !== book || entry.url !== url);
     const sent = entry.log.awaited.filter((row) => row.method !== 'GET' && !asked.has(row));
@@ -47,6 +52,14 @@ export async function actOnPage(
   } finally {
     entry.loading = false;
   }
+}
+
+/** Waits until a page that a site opened shows the document that it was opened for. */
+async function arrived(page: OpenPage, { pause }: Pick<ActionHost, 'pause'>): Promise<void> {
+  const isOnItsWay = () => page.isArriving && siteOf(page.lastUrl) !== '';
+  for (let waited = 0; isOnItsWay() && waited < PAGE_ARRIVES_MS; waited += WAIT_POLL_MS)
+    await pause(WAIT_POLL_MS);
+  await page.page.settle().catch(() => {});
 }
 
 function movedWords({ browser, entry, page }: PageReading, acted: OpenPage): string {
