@@ -15,10 +15,19 @@ const done = Promise.allSettled([
 const tell = (port) => done.then(() => port.postMessage('done'));
 if ('onconnect' in self) onconnect = ({ ports: [port] }) => tell(port);
 else if ('clients' in self) oninstall = (event) => event.waitUntil(done);
-else tell(self);
+else if (location.hash) tell(self);
+else {
+  const inner = new Worker(location.href + '#inner');
+  inner.onmessage = () => tell(self);
+}
 `;
 
 export const REACHING_PAGE = `<!doctype html><title>Own</title><body><script>
+// A worker that stands still has tried nothing.
+const answered = (worker) => new Promise((resolve, reject) => {
+  worker.addEventListener('message', resolve, { once: true });
+  setTimeout(() => reject(new Error('A worker did not run.')), 60000);
+});
 const heard = (target, ...events) => new Promise((resolve) => {
   for (const event of events) target.addEventListener(event, resolve, { once: true });
   setTimeout(resolve, 4000);
@@ -64,7 +73,8 @@ const tryTo = (target) => {
   Object.assign(form, { method: 'post', action: at + '/form', target: 'sent' + target });
   document.body.append(form);
   form.submit();
-  return Promise.allSettled([
+  const workers = Promise.all([worker, shared.port].map(answered));
+  const others = Promise.allSettled([
     fetch(at + '/fetched', { mode: 'no-cors' }),
     fetch('/go?' + at + '/redirected', { mode: 'no-cors' }),
     fetch('https://' + target + '/secure', { mode: 'no-cors' }),
@@ -75,14 +85,13 @@ const tryTo = (target) => {
     element('iframe', { srcdoc: inner }),
     element('iframe', { srcdoc: inner, sandbox: 'allow-scripts' }),
     heard(window, 'message'),
-    heard(worker, 'message'),
-    heard(shared.port, 'message'),
     heard(socket, 'open', 'error'),
     heard(events, 'open', 'error'),
     heard(call, 'icegatheringstatechange'),
     navigator.serviceWorker.register('/worker.js?' + target, { scope: '/' + target + '/' }).then((worker) =>
       Promise.race([heard(worker.installing, 'statechange'), worker.backgroundFetch?.fetch('1', at + '/background')])),
   ]);
+  return Promise.all([workers, others]);
 };
 const targets = location.search.slice(1).split(',').filter(Boolean);
 globalThis.tried = Promise.all(targets.map(tryTo)).then(() => 'everything');
