@@ -9,6 +9,7 @@ export const QUIET_CREW: CrewOnBoard = {
   isStopped: () => false,
   tier: () => undefined,
   waitFacts: () => ({ timerOwned: false }),
+  place: () => undefined,
   cost: () => undefined,
   queueWait: () => undefined,
   deliverable: () => 'change',

@@ -33,6 +33,8 @@ export interface CrewOnBoard {
   readonly tier: (task: TaskRecord) => string | undefined;
   /** What the posture's owner knows of the task's waits. */
   readonly waitFacts: (task: TaskRecord) => TaskWaitFacts;
+  /** The other computer that it runs on. */
+  readonly place: (task: TaskRecord) => TaskView['place'];
   readonly cost: (task: TaskRecord) => TaskCost | undefined;
   readonly deliverable: (task: TaskRecord) => Deliverable;
   /** What an unstarted task waits for, in words. */
@@ -65,6 +67,7 @@ export function composeView(
   const queueWait = task.status === 'open' && !attempt ? crew.queueWait(task) : undefined;
   const posture = isClosed ? undefined : crew.workPosture(task);
   const reviewOf = task.shape?.review_of;
+  const place = isClosed ? undefined : crew.place(task);
   const isStopped = task.activity === 'idle' && crew.isStopped(task);
   return {
     id,
@@ -101,6 +104,7 @@ export function composeView(
     outcomeSummary: task.outcomeSummary,
     ...up,
     executionDeviceId: task.deviceId,
+    ...(place && { place }),
     ...(tier !== undefined && { tier }),
     ...(posture && { workPosture: posture }),
     ...foundOn(id, tasks),

@@ -165,7 +165,7 @@ export interface CrewGround extends StartsGround {
   readonly speedChoice: CrewStandsOptions['speed'];
   readonly routeOrder: QueueOfOne;
   readonly broadcastEvent: (event: ZwEvent) => void;
-  readonly workPlaces: StartsGround['workPlaces'] & Pick<WorkPlaces, 'isOutOfReach'>;
+  readonly workPlaces: StartsGround['workPlaces'] & Pick<WorkPlaces, 'isOutOfReach' | 'placeOf'>;
   readonly placedSessions: Pick<PlacedSessions, 'attach' | 'open'>;
   readonly homeCommits: Pick<HomeCommits, 'send'>;
 }
@@ -507,6 +507,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     workPosture: (task) => postures.workPosture(task),
     waitFacts: (task) => postures.waitFacts(task),
     deliverable: deliverableOf,
+    place: (task) => ground.workPlaces.placeOf(task),
     cost: ({ id }) => holds.costOf(id),
     queueWait: (task) => queueWaitLine(task, tasks.graph),
     isStopped: ({ id }) => inbox.isPaused(id),

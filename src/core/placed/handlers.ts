@@ -11,7 +11,7 @@ import type { WorkPlaces } from './workPlaces.ts';
 
 export interface PlacedServices {
   readonly workAnswers: WorkAnswers;
-  readonly workPlaces: Pick<WorkPlaces, 'chosen'>;
+  readonly workPlaces: Pick<WorkPlaces, 'chosen' | 'nameOf'>;
   readonly repoRegistry: Pick<RepoRegistry, 'setRunsOn'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
@@ -34,7 +34,11 @@ export function placedHandlers({
     'amx:devices:runs-on': (repoId, words) => {
       try {
         const computer = words === null ? RUNS_ON_THIS_MAC : workPlaces.chosen(words);
-        return repoRegistry.setRunsOn(repoId, computer === RUNS_ON_THIS_MAC ? null : computer);
+        const runsOn = computer === RUNS_ON_THIS_MAC ? null : computer;
+        return {
+          ...repoRegistry.setRunsOn(repoId, runsOn),
+          computer: runsOn === null ? null : workPlaces.nameOf(runsOn),
+        };
       } catch (error) {
         const text = projectsRunsOnFailed({ reason: errorWords(error) });
         broadcastEvent({ type: 'steerwright_note', text });

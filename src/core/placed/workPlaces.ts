@@ -1,6 +1,7 @@
 import { projectsKeptHere } from '../../shared/i18n/messages.ts';
 import type { DeviceView } from '../../shared/records/device.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
+import type { TaskView } from '../../shared/records/taskBoard.ts';
 import { RUNS_ON_THIS_MAC } from '../../shared/records/taskPolicies.ts';
 import {
   AUTOMATIC_COMPUTER,
@@ -77,6 +78,18 @@ export class WorkPlaces {
       throw new Error(projectsKeptHere({ name: repo.name }));
     }
     return computer;
+  }
+
+  /** The other computer that a task runs on, as lists show it. */
+  placeOf({ deviceId }: Pick<TaskRecord, 'deviceId'>): TaskView['place'] {
+    if (deviceId === null) return undefined;
+    const { computers } = this.#host;
+    const isReached = computers.inReach(deviceId);
+    return {
+      name: this.nameOf(deviceId),
+      reach: isReached ? 'in-reach' : 'out-of-reach',
+      ...(isReached && !computers.ready(deviceId) && { noNewWork: true }),
+    };
   }
 
   nameOf(computer: string): string {

@@ -70,11 +70,7 @@ export const projectActions = {
     }),
     toRequest: ({ repo: named, computer }, current) => [registered(named, current).id, computer],
     readValue: (current) => current.map(({ id, name, runsOn }) => ({ repo_id: id, name, runsOn })),
-    trailOf: ([id, computer], { name, runsOn }) => ({
-      id,
-      name,
-      computer: runsOn === null ? null : computer,
-    }),
+    trailOf: ([id], { name, computer }) => ({ id, name, computer }),
     targetOf: ({ id }) => id,
     done: ({ name, computer }) => `${name}: runs on ${computer ?? 'the home'}`,
   }),

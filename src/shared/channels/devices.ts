@@ -44,7 +44,8 @@ export const deviceRequests = {
   /** Chooses the computer that a repository's tasks run on, by its id or name; null is the home. */
   'amx:devices:runs-on': {
     request: z.tuple([idSchema, z.string().min(1).max(300).nullable()]),
-    response: repoViewSchema,
+    /** With what that computer is called. */
+    response: repoViewSchema.extend({ computer: z.string().nullable() }),
     ...viewsChange,
   },
   'amx:devices:this-mac': { request: noArguments, response: thisMacSchema, ...hostRead },

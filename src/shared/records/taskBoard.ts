@@ -66,6 +66,15 @@ export const taskViewSchema = z.looseObject({
   workPosture: workPostureSchema.optional(),
   /** The computer that it runs on; null for this one. */
   executionDeviceId: id,
+  /** That computer, while the task isn't closed. */
+  place: z
+    .object({
+      name: z.string(),
+      reach: z.enum(['in-reach', 'out-of-reach']),
+      updating: z.boolean().optional(),
+      noNewWork: z.boolean().optional(),
+    })
+    .optional(),
   /** The key of the task in whose work a crewmate found it. */
   foundOn: z.string().optional(),
   /** The captain hasn't opened its record since a crewmate filed it. */

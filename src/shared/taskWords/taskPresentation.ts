@@ -33,13 +33,7 @@ export const TASK_MARKS = [
 ] as const;
 export type TaskMark = (typeof TASK_MARKS)[number];
 
-/** The computer that a task runs on, when it isn't this one. */
-export interface TaskPlaceView {
-  readonly name: string;
-  readonly reach: 'in-reach' | 'out-of-reach';
-  readonly updating?: boolean;
-  readonly noNewWork?: boolean;
-}
+type TaskPlaceView = NonNullable<TaskView['place']>;
 
 type Read = 'status' | 'activity' | 'closedReason' | 'startPolicy' | 'flags' | 'waitingCardId' | 'children';
 
@@ -52,7 +46,7 @@ export type TaskStatusInput = Pick<TaskView, Read> &
     readonly captainWait?: boolean | undefined;
     /** For a parent, the mark that its parts read together. */
     readonly partsStatus?: TaskMark;
-    readonly place?: TaskPlaceView;
+    readonly place?: TaskPlaceView | undefined;
   };
 
 export interface TaskStatusReading {
