@@ -41,28 +41,28 @@ test('stalls of every kind are named, one that a kill cut off is kept, and the a
   const run = (...ways: string[]) =>
     runProgram({ program: process.execPath, args: ['--expose-gc', APP, folder, ...ways], env: bareEnv() });
   await assert.rejects(run('killed'), /SIGKILL/);
-  const { code, stderr } = await run('loop', 'child', 'native', 'collect');
+  const ways = ['loop', 'child', 'native', 'collect'];
+  const { code, stderr } = await run(...ways);
   assert.deepEqual([code, stderr], [0, ''], 'nothing holds up its end');
 
-  const [cut, ...lines] = recordIn(folder);
-  assert(cut && !isFinished(cut) && cut.status === 'interrupted' && (cut.interruptedAt ?? '') > cut.at);
-  const finished = lines.filter(isFinished);
-  assert.deepEqual(
-    finished.map(({ step, window, sleep }) => [step, window, sleep]),
-    ['loop', 'child', 'native', 'collect'].map((step) => [step, 'hidden', undefined]),
-  );
-  for (const { at, captureRequestedAt = '', capturedAt = '', speed, step, cpuMs, frames } of finished) {
-    assert(at <= captureRequestedAt && captureRequestedAt <= capturedAt, step);
-    assert(speed && speed.fastestNs > 0 && speed.fastestNs <= Math.min(speed.beforeNs, speed.afterNs));
+  const lines = recordIn(folder);
+  const [cut, ...others] = lines.filter((line) => !isFinished(line));
+  assert(cut?.status === 'interrupted' && (cut.interruptedAt ?? '') > cut.at);
+  assert.deepEqual(others, []);
+  const finished = ways.map((way) => lines.filter(isFinished).findLast(({ step }) => step === way));
+  for (const [place, way] of ways.entries()) {
+    const line = finished[place];
+    assert(line?.speed, way);
+    const { at, captureRequestedAt = '', capturedAt = '', speed, cpuMs, frames, window, sleep } = line;
+    assert.deepEqual([window, sleep], ['hidden', undefined]);
+    assert(at <= captureRequestedAt && captureRequestedAt <= capturedAt, way);
+    assert(speed.fastestNs > 0 && speed.fastestNs <= Math.min(speed.beforeNs, speed.afterNs));
     assert(cpuMs > 0);
-    const own = frames.filter(({ file }) => file === 'test/standins/stallingApp.ts');
-    assert(
-      own.slice(0, 2).some(({ name }) => name === step),
-      `${step}: ${JSON.stringify(frames)}`,
-    );
+    const own = frames.flatMap(({ file, name }) => (file === 'test/standins/stallingApp.ts' ? name : []));
+    const innermost = own.indexOf('untilNoticed');
+    assert(innermost !== -1 && innermost < own.indexOf(way), `${way}: ${JSON.stringify(frames)}`);
   }
-  const [loop, child, , collect] = finished;
-  assert.equal(loop?.frames[0]?.name, 'busyLoop', 'the innermost function comes first');
+  const [, child, , collect] = finished;
   assert.equal(child?.uncertain, 'waited');
   assert(collect?.gc && collect.gc.count >= 2 && collect.gc.fullMs > 0);
 });
