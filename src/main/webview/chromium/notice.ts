@@ -12,10 +12,19 @@ export interface NoticeAttempt {
   close(): void;
 }
 
-/** Shows a notice in the first way that works. */
-export function showNotice(notice: Notice, ways: readonly (() => NoticeAttempt)[]): ShownNotice {
+/** Shows a notice in the first way that works, and takes it away once the windows that it leads to are gone for good. */
+export function showNotice(
+  notice: Notice,
+  ways: readonly (() => NoticeAttempt)[],
+  ending: AbortSignal,
+): ShownNotice {
   let current: NoticeAttempt | null = null;
-  let wanted = true;
+  let wanted = !ending.aborted;
+  const close = () => {
+    wanted = false;
+    current?.close();
+  };
+  ending.addEventListener('abort', close);
   const show = async () => {
     for (const way of ways) {
       if (!wanted) break;
@@ -24,15 +33,11 @@ export function showNotice(notice: Notice, ways: readonly (() => NoticeAttempt)[
       if (end === 'clicked') notice.onClick?.();
       if (end !== 'not-shown') break;
     }
+    ending.removeEventListener('abort', close);
     notice.onClose?.();
   };
   show();
-  return {
-    close: () => {
-      wanted = false;
-      current?.close();
-    },
-  };
+  return { close };
 }
 
 /** Through a Linux desktop's own program, which shows the app's name. */

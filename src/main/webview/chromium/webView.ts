@@ -71,8 +71,8 @@ export class ChromiumWebView implements WebView {
   #opening: Promise<unknown> = Promise.resolve();
   #disposed = false;
   /**
-   * Ends the wait for a window that is being opened, and takes the desktop's dialogs away: they are programs of their
-   * own, and would outlive the windows.
+   * Ends the wait for a window that is being opened, and takes the desktop's dialogs and notices away: they are programs
+   * of their own, and would outlive the windows.
    */
   readonly #ending = new AbortController();
 
@@ -157,10 +157,11 @@ export class ChromiumWebView implements WebView {
   showNotice(notice: Notice): ShownNotice {
     const { env, platform, headless } = this.#options;
     const window = [...this.#windows][0];
-    return showNotice(notice, [
+    const ways = [
       ...(platform === 'linux' && !headless ? [() => desktopNotice(notice, env)] : []),
       ...(window ? [() => pageNotice(notice, window.session)] : []),
-    ]);
+    ];
+    return showNotice(notice, ways, this.#ending.signal);
   }
 
   has(_feature: DesktopFeature): boolean {
