@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { standInHome } from '../../../../test/standins/standInHome.ts';
 import { clipText, isAudioSilent, isLikelyHallucination } from './clip.ts';
 import { dictationKey } from './dictationKey.ts';
 import { clearLiveVoiceLevel, readLiveVoiceLevel, setLiveVoiceLevel } from './liveVoiceLevel.ts';
@@ -83,4 +84,36 @@ test('a clip leaves whole, whatever its length, and the level shows only while s
     undefined,
     undefined,
   ]);
+});
+
+test('a key that is only touched loads no model, and whoever turns dictation off is heard no more', async (t) => {
+  const dictation = { enabled: true, key: 'ControlRight' };
+  const home = standInHome({
+    'amx:settings:dictation:get': () => dictation,
+    'amx:voice:state': () => ({ model: 'ready', bytes: 0 }),
+    'amx:voice:mic-access': () => ({ access: 'granted' }),
+    'amx:voice:prepare': () => ({ ok: true }),
+  });
+  Reflect.set(globalThis, 'ambrovex', home.api);
+  Reflect.set(globalThis, 'localStorage', { getItem: () => null, setItem() {} });
+  Reflect.set(globalThis, 'document', { activeElement: null, querySelector: () => null });
+  for (const field of ['HTMLInputElement', 'HTMLTextAreaElement']) Reflect.set(globalThis, field, class {});
+  // The microphone is still being opened.
+  Reflect.set(navigator, 'mediaDevices', { getUserMedia: () => new Promise(() => {}) });
+  const { VoiceController } = await import('./voiceController.ts');
+  const voice = new VoiceController();
+  voice.start();
+  await new Promise((resolve) => setImmediate(resolve));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const press = (down: boolean) => home.push('amx:voice:key', { code: 'ControlRight', down });
+  const prepared = () => home.asked.filter(([channel]) => channel === 'amx:voice:prepare').length;
+  press(true);
+  press(false);
+  t.mock.timers.tick(1_000);
+  assert.equal(prepared(), 0);
+  press(true);
+  t.mock.timers.tick(1_000);
+  assert.deepEqual([prepared(), voice.state.getState().listening], [1, 'opening']);
+  home.push('amx:settings:dictation', { ...dictation, enabled: false });
+  assert.equal(voice.state.getState().listening, 'no');
 });

@@ -3,7 +3,7 @@ import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { Dictation } from '../../../shared/records/dictation.ts';
 import type { SpeechModelState } from '../../../shared/records/voice.ts';
 import { type Capture, startCapture } from './capture.ts';
-import { clipText, isAudioSilent, isLikelyHallucination } from './clip.ts';
+import { clipText, isAudioSilent, isLikelyHallucination, MIN_CLIP_SECONDS } from './clip.ts';
 import { dictationKey } from './dictationKey.ts';
 import { type MicLine, readMicAccess, settledMicLine } from './micAccess.ts';
 import { fieldForVoice, type VoiceField } from './voiceField.ts';
@@ -54,7 +54,10 @@ export class VoiceController {
 
   start(): void {
     const follow = (dictation: Dictation) => {
+      const before = this.key;
       this.#dictation = dictation;
+      // The key that would end it does so no more.
+      if (this.key !== before) void this.#cancel();
     };
     ambrovex.settings.getDictation().then(follow, () => {});
     ambrovex.settings.onDictation(follow);
@@ -118,8 +121,11 @@ export class VoiceController {
     void hearing.capture.then((capture) => {
       if (capture && this.#hearing === hearing) this.#show({ listening: hearing.isFree ? 'free' : 'held' });
     });
-    // The model loads while somebody speaks. What keeps it from that is told with the clip.
-    ambrovex.voice.prepare().catch(() => {});
+    // The model loads while somebody speaks, and not for a shortcut. What keeps it from that is told with the clip.
+    const prepare = () => {
+      if (this.#hearing === hearing) ambrovex.voice.prepare().catch(() => {});
+    };
+    setTimeout(prepare, MIN_CLIP_SECONDS * 1_000);
   }
 
   #goOn(): void {
