@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { ScriptedEngine, type ScriptedPage } from '../../../../test/standins/scriptedBrowser.ts';
+import { ScriptedEngine, ScriptedPage } from '../../../../test/standins/scriptedBrowser.ts';
 import { taskBrowsersHere } from '../../../../test/standins/taskBrowsersHere.ts';
 import type { HostCookie } from '../../../shared/browser/engine.ts';
 import type { TaskBrowserFact } from '../../../shared/browser/taskBrowser.ts';
@@ -157,6 +157,64 @@ test('a sign-in that the captain keeps serves later tasks by click and by rule, 
   );
   assert(engine.forgotten.includes('https://shop.example'));
   assert.deepEqual(signIns.records(), []);
+});
+
+test('a kept sign-in given for one site opens no other, whatever the page shows or leads to', async () => {
+  const { browsers, engine, signIns, hands, open, fact, shown } = handsHere();
+  for (const site of ['shop.example', 'login.example']) signIns.record(site, false, []);
+  const handle = await open('t', 'https://login.example/');
+  hands.requestHelp('t', { site: 'shop.example', signIn: true });
+  assert.deepEqual(await hands.grantSavedSignIn('t', handle), { ok: true });
+  assert.deepEqual([fact('t').saved, fact('t').kept], [['shop.example'], undefined]);
+  assert.equal(shown('t').url(), 'https://login.example/');
+  assert.deepEqual(
+    engine.pages.filter(({ options }) => options.kept),
+    [],
+  );
+  const browser = browsers.current('t');
+  assert(browser);
+  await hands.pageFor(browser, SHOP);
+  assert.equal(fact('t').kept, true);
+  assert.equal(hands.mayGo(browser, 'https://login.example/'), false);
+
+  // A site that leads on while the sign-in is being given.
+  const second = await open('u');
+  hands.requestHelp('u', { site: 'shop.example', signIn: true });
+  const load = ScriptedPage.prototype.load;
+  ScriptedPage.prototype.load = function (this: ScriptedPage, url) {
+    return load.call(this, this.options.kept ? 'https://login.example/' : url);
+  };
+  try {
+    await hands.grantSavedSignIn('u', second);
+    await nextTurn();
+  } finally {
+    ScriptedPage.prototype.load = load;
+  }
+  assert.deepEqual([fact('u').kept, fact('u').url], [undefined, 'https://login.example/']);
+});
+
+test('a page that the captain takes is not changed by a command that was opening another', async () => {
+  const { browsers, engine, signIns, hands, open, shown } = handsHere();
+  signIns.record('shop.example', true, []);
+  const handle = await open('t', 'https://elsewhere.example/');
+  const browser = browsers.current('t');
+  assert(browser);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  engine.opens = promise;
+  const led = hands.pageFor(browser, SHOP);
+  await nextTurn();
+  await hands.takeControl('t', handle);
+  resolve();
+  await led;
+  assert.equal(shown('t').url(), 'https://elsewhere.example/');
+  assert.equal(engine.openPages.length, 1);
+});
+
+test('a site that the captain keeps again keeps the sign-in pages from before', async () => {
+  const { signIns } = handsHere();
+  signIns.record('shop.example', false, ['login.example']);
+  signIns.record('shop.example', true, ['pay.example']);
+  assert.deepEqual(signIns.get('shop.example')?.via, ['login.example', 'pay.example']);
 });
 
 test('a site asks the captain while they hold its page, and nobody else', async () => {

@@ -65,6 +65,8 @@ interface BrowserPart {
   readonly given: Set<string>;
   /** Where the captain passed through as they signed in. */
   readonly passed: Set<string>;
+  /** The kept site that is being given, while its page opens: that goes nowhere else with the captain's sign-ins. */
+  giving?: string | undefined;
   keepAs?: string | undefined;
   returns: number;
 }
@@ -229,14 +231,18 @@ export class CaptainHands implements CaptainsHalf {
     const offer = this.savedSignInFor(taskId, asked);
     if (!offer) return REFUSED(taskBrowserNoneKept({ site: asked }));
     const part = this.#partOf(browser);
+    part.giving = offer.site;
     browsers.handTo(browser, 'taking');
     try {
-      await this.#showKept(browser);
+      // A page of another site stays as it is, and its crewmate goes to the one that it asked about.
+      if (this.mayGo(browser, browser.selected.url)) await this.#showKept(browser);
     } catch (error) {
       console.error('[browser] A kept sign-in could not be used:', error);
       if (!browsers.isLive(browser)) return REFUSED(taskBrowserGone());
       browsers.handTo(browser, 'waiting');
       return REFUSED(taskBrowserNotTaken());
+    } finally {
+      part.giving = undefined;
     }
     if (!browsers.isLive(browser)) return REFUSED(taskBrowserGone());
     this.#give(browser, offer.site);
@@ -289,8 +295,8 @@ export class CaptainHands implements CaptainsHalf {
     if (!page.isKept) return;
     const { url } = page;
     this.#options.profile.visited(url);
-    if (!isWithCaptain(browser)) return;
     const part = this.#partOf(browser);
+    if (!isWithCaptain(browser) || part.giving !== undefined) return;
     const site = siteOf(url);
     if (site !== '') part.passed.add(site);
     part.keepAs = undefined;
@@ -298,10 +304,11 @@ export class CaptainHands implements CaptainsHalf {
   }
 
   mayGo(browser: OpenBrowser, url: string): boolean {
-    if (isWithCaptain(browser)) return true;
-    const { given, passed } = this.#partOf(browser);
-    const via = [...given].flatMap((site) => this.#options.signIns.get(site)?.via ?? []);
-    return [...given, ...via, ...passed].some((site) => sameSignInSite(site, siteOf(url)));
+    const { given, giving, passed } = this.#partOf(browser);
+    if (isWithCaptain(browser) && giving === undefined) return true;
+    const sites = giving === undefined ? [...given] : [...given, giving];
+    const via = sites.flatMap((site) => this.#options.signIns.get(site)?.via ?? []);
+    return [...sites, ...via, ...passed].some((site) => sameSignInSite(site, siteOf(url)));
   }
 
   /** A page with the captain's sign-ins wants to go where the task may not use them. It goes there without them. */
@@ -400,9 +407,12 @@ export class CaptainHands implements CaptainsHalf {
     if (browser.selected.isKept) return;
     const { browsers, profile } = this.#options;
     const own = browser.selected;
+    const wasWithCaptain = isWithCaptain(browser);
     const kept = await browsers.openPage(browser, await profile.guard());
     const place = browser.pages.indexOf(own);
-    if (!browsers.isLive(browser) || place === -1) return void (await kept.page.close());
+    // What the captain took meanwhile stays as they found it.
+    const isTaken = isWithCaptain(browser) && !wasWithCaptain;
+    if (!browsers.isLive(browser) || place === -1 || isTaken) return void (await kept.page.close());
     browser.pages[place] = kept;
     browser.selected = kept;
     browser.wasHeld = true;

@@ -55,9 +55,10 @@ export class WebSignIns {
       .sort((one, other) => distance(one) - distance(other))[0];
   }
 
-  /** Keeps a site's sign-in, or what is kept of it anew. */
+  /** Keeps a site's sign-in, or what is kept of it anew. Pages that it once went through hold their part of it still. */
   record(site: string, automatic: boolean, via: readonly string[]): KeptSignIn {
-    return this.#write({ site, id: randomId(12), savedAt: this.#now(), automatic, via: [...via] });
+    const passed = new Set([...(this.get(site)?.via ?? []), ...via]);
+    return this.#write({ site, id: randomId(12), savedAt: this.#now(), automatic, via: [...passed] });
   }
 
   /** False when that entry is kept no longer. */
