@@ -14,6 +14,8 @@ const ACT_SETTLE_MS = 150;
 export const WAIT_POLL_MS = 100;
 /** Quiet polls after a page moved, in which it may move on. */
 const POST_NAV_POLLS = 2;
+/** While a document is awaited. It can also be one of a frame, and the page stays. */
+const LEAVING_POLLS = 80;
 const POLLS: Readonly<Record<PageAction['action'], number>> = {
   ...{ click: 6, press: 6, drag: 6, upload: 6 },
   ...{ hover: 1, set: 1, fill: 1, select: 1, scroll: 1 },
@@ -202,7 +204,7 @@ export class PageActions {
     const { pause } = this.#host;
     // What was done has landed, so a page that goes away as it settles is no failure.
     const settle = () => this.#entry.page.settle().catch(() => {});
-    for (let poll = 0; poll < polls || this.#isLeaving(before); poll += 1) {
+    for (let poll = 0; poll < polls || (poll < LEAVING_POLLS && this.#isLeaving(before)); poll += 1) {
       await pause(polls === 1 ? ACT_SETTLE_MS : WAIT_POLL_MS);
       const { url, title, book } = standing(this.#entry);
       // It closed itself.
