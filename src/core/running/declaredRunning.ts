@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import {
@@ -21,6 +22,7 @@ type Declared = Readonly<z.infer<typeof schema>>;
 
 /** What a task's crewmate says that it set up on this computer, and how that ends. */
 export class DeclaredRunning {
+  readonly #path: string;
   readonly #file: RecordFile<Declared>;
   readonly #taskId: string;
   readonly #keptRoot: string;
@@ -28,12 +30,28 @@ export class DeclaredRunning {
   /** `keptRoot` holds the folders of jobs that outlive their tasks. */
   constructor(taskId: string, taskFolder: string, keptRoot: string) {
     this.#taskId = taskId;
-    this.#file = new RecordFile(join(taskFolder, DECLARED_FILE), schema, { count: 0, stops: [], jobs: [] });
+    this.#path = join(taskFolder, DECLARED_FILE);
+    this.#file = new RecordFile(this.#path, schema, { count: 0, stops: [], jobs: [] });
     this.#keptRoot = keptRoot;
   }
 
+  /** Throws when it can't be read: then nobody knows what is to be stopped. */
   read(): Declared {
-    return this.#file.read();
+    return this.#file.readSaved();
+  }
+
+  /** Takes off a stop, or a job that ends with its task. */
+  takeOff(id: string): void {
+    const { count, stops, jobs } = this.read();
+    const isOther = (one: { readonly id: string }) => one.id !== id;
+    this.#file.write({ count, stops: stops.filter(isOther), jobs: jobs.filter(isOther) });
+  }
+
+  /** Puts a file that can't be read out of the way, and answers where it lies. */
+  setAside(): string {
+    const aside = `${this.#path}.unreadable`;
+    renameSync(this.#path, aside);
+    return aside;
   }
 
   declareStop(stop: Omit<DeclaredStop, 'id'>): DeclaredStop {
@@ -56,10 +74,11 @@ export class DeclaredRunning {
   /** Takes up what an earlier attempt at the same work declared. */
   takeOver({ stops, jobs }: Pick<Declared, 'jobs' | 'stops'>): void {
     const own = this.read();
-    const isNew = (one: { readonly label: string }) =>
-      ![...own.stops, ...own.jobs].some(({ label }) => label === one.label);
+    // A takeover that was cut short begins anew.
+    const known = new Set([...own.stops, ...own.jobs].map(deedOf));
+    const isNew = (one: DeclaredJob | DeclaredStop) => !known.has(deedOf(one));
     let { count } = own;
-    const numbered = <One extends { readonly id: string; readonly label: string }>(all: readonly One[]) =>
+    const numbered = <One extends DeclaredJob | DeclaredStop>(all: readonly One[]) =>
       all.filter(isNew).map((one) => {
         count += 1;
         return { ...one, id: `s${count}` };
@@ -71,4 +90,9 @@ export class DeclaredRunning {
   #nextId(): string {
     return `s${this.read().count + 1}`;
   }
+}
+
+/** What ends it, and where. */
+function deedOf(one: DeclaredJob | DeclaredStop): string {
+  return JSON.stringify('command' in one ? [one.command, one.cwd] : [one.remove, one.folder]);
 }

@@ -2,12 +2,13 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { keptLeftoversFile } from '../common/paths.ts';
 import { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { EndedProcess } from '../processes/endProcesses.ts';
 import { runKeptJobHere } from './keptJobHere.ts';
-import { LeftBehind } from './leftBehind.ts';
+import { LeftBehind, type LeftBehindHost } from './leftBehind.ts';
 
 /** A computer with the folders of t1 and t2, which keep nothing yet. */
 function computer(t: TestContext) {
@@ -17,7 +18,7 @@ function computer(t: TestContext) {
   t.after(() => agentPrograms.close());
   const closed = new Set<string>();
   const programs: EndedProcess[] = [];
-  const left = new LeftBehind({
+  const host: LeftBehindHost = {
     ...{ paths: { crewmatesDir }, keptRoot, limitMs: 2_000 },
     isClosed: (taskId) => closed.has(taskId),
     loadRuns: () => [],
@@ -30,10 +31,12 @@ function computer(t: TestContext) {
         return [];
       },
     },
-  });
+  };
+  const left = new LeftBehind(host);
   const stop = (taskId: string, label: string, command: string) =>
     left.declaredBy(taskId).declareStop({ label, command, cwd: folder });
-  return { left, stop, folder, crewmatesDir, keptRoot, closed, programs, agentPrograms };
+  const reopened = () => new LeftBehind(host);
+  return { left, stop, folder, crewmatesDir, keptRoot, closed, programs, agentPrograms, reopened };
 }
 
 test('what a close can not stop is kept for the captain alone, until it is stopped, dropped or ended', async (t) => {
@@ -128,6 +131,39 @@ test('a close that the end of the app cuts short is finished by the next start',
   assert.deepEqual([left.cutShort(), left.list().kept], [[], ['t2']]);
   rmSync(join(crewmatesDir, 't2'), { recursive: true });
   assert.deepEqual(left.list().kept, [], 'its folder has gone');
+});
+
+test('a stop that the end of the app cut short is kept, and never runs again by itself', async (t) => {
+  const { left, stop, folder, closed, reopened } = computer(t);
+  stop('t1', 'machine', 'echo once >> ran; sleep 60');
+  stop('t1', 'disk', 'echo disk >> ran');
+  closed.add('t1');
+  void left.sweep('t1', { keepsJobs: true });
+  while (!existsSync(join(folder, 'ran'))) await wait(10);
+  const next = reopened();
+  assert.deepEqual(next.cutShort(), ['t1']);
+  const { stops } = await next.sweep('t1', { keepsJobs: true });
+  assert.deepEqual(
+    stops.map(({ label, outcome }) => `${label} ${outcome}`),
+    ['disk ran'],
+  );
+  assert.equal(readFileSync(join(folder, 'ran'), 'utf8'), 'once\ndisk\n');
+  assert.deepEqual(
+    next.list().stops.map(({ label, outcome }) => `${label} ${outcome}`),
+    ['machine timed-out'],
+  );
+});
+
+test('a spoiled list of what is to be stopped is told, and lies there for whoever can read it', async (t) => {
+  const { left, stop, crewmatesDir, closed } = computer(t);
+  stop('t1', 'disk', 'true');
+  const list = join(crewmatesDir, 't1', 'declared-running.json');
+  writeFileSync(list, '{"count": 1, "stops": [{"id": "s1", "label": "disk"');
+  closed.add('t1');
+  t.mock.method(console, 'error', () => {});
+  const { unread = '' } = await left.sweep('t1', { keepsJobs: true });
+  assert.match(readFileSync(unread, 'utf8'), /"disk"/);
+  assert.deepEqual([left.cutShort(), existsSync(list)], [[], false]);
 });
 
 test('a job stays with wanted work and goes with any other, and no order reaches past its folder', async (t) => {

@@ -19,7 +19,7 @@ import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { EndedProcess } from '../processes/endProcesses.ts';
 import { DECLARED_FILE, DeclaredRunning } from './declaredRunning.ts';
 import { runKeptJobHere } from './keptJobHere.ts';
-import { type CommandOutcome, isFolder, runTaskCommand } from './taskCommand.ts';
+import { CANNOT_RUN, type CommandOutcome, isFolder, runTaskCommand } from './taskCommand.ts';
 
 export interface LeftBehindHost {
   readonly paths: Pick<AppPaths, 'crewmatesDir'>;
@@ -40,6 +40,8 @@ export interface LeftoversReport {
   readonly programs: readonly EndedProcess[];
   /** They outlive the task, with its blessing. */
   readonly jobs: readonly DeclaredJob[];
+  /** A file that can't be read, and with it what the crewmate had set up: none of that was stopped. */
+  readonly unread?: string;
 }
 
 export const REFUSED = { refused: 'refused' } as const;
@@ -87,33 +89,26 @@ export class LeftBehind {
   ): Promise<LeftoversReport> {
     this.#sweeping.add(taskId);
     try {
-      const own = this.#declared(taskId).read();
-      if (carriedTo !== undefined && this.declares(taskId)) this.declaredBy(carriedTo).takeOver(own);
-      const declared = carriedTo === undefined ? own : { stops: [], jobs: [] };
-      const failed: FailedStop[] = [];
+      const own = this.#readDeclared(taskId);
+      if (own && carriedTo !== undefined && this.declares(taskId)) this.declaredBy(carriedTo).takeOver(own);
+      const { stops: declared, jobs } = own && carriedTo === undefined ? own : { stops: [], jobs: [] };
       const stops: StopOutcome[] = [];
-      for (const stop of declared.stops) {
-        const outcome = await this.#run(taskId, stop);
-        stops.push({ id: stop.id, label: stop.label, ...outcome });
-        if (outcome.outcome !== 'ran') failed.push({ ...stop, ...outcome });
+      for (const stop of declared) {
+        stops.push(await this.#runOnce(taskId, stop, () => this.#run(taskId, stop)));
       }
-      for (const job of keepsJobs ? [] : declared.jobs) {
-        const { id, label, folder, remove } = job;
-        const outcome = await runKeptJobHere(this.#host, {
-          action: 'remove',
-          command: remove,
-          folder,
-          taskId,
-        });
-        stops.push({ id, label, ...outcome });
-        if (outcome.outcome !== 'ran') failed.push({ id, label, command: remove, cwd: folder, ...outcome });
+      for (const { id, label, folder, remove: command } of keepsJobs ? [] : jobs) {
+        const order = { action: 'remove', command, folder, taskId } as const;
+        const stop = { id, label, command, cwd: folder };
+        stops.push(await this.#runOnce(taskId, stop, () => runKeptJobHere(this.#host, order)));
       }
       const programs = await this.#host.agentPrograms.endFor(taskId);
       const survivors = programs.filter(({ outcome }) => outcome === 'survived');
-      this.#keep(taskId, { stops: failed, programs: survivors });
-      // Until here the next start would do all of it again.
+      this.#keep(taskId, { stops: this.#file(taskId).read().stops, programs: survivors });
+      const done = { stops, programs, jobs: keepsJobs ? jobs : [] };
+      if (!own) return { ...done, unread: this.#declared(taskId).setAside() };
+      // Until here the next start goes on with what is left of it.
       rmSync(join(this.#folder(taskId), DECLARED_FILE), { force: true });
-      return { stops, programs, jobs: keepsJobs ? declared.jobs : [] };
+      return done;
     } finally {
       this.#sweeping.delete(taskId);
     }
@@ -180,6 +175,35 @@ export class LeftBehind {
     return { name: program.name, outcome: ended.find((one) => one.pid === pid)?.outcome ?? 'ended' };
   }
 
+  /** Nothing where it can't be read: that is not the same as nothing declared. */
+  #readDeclared(taskId: string): ReturnType<DeclaredRunning['read']> | undefined {
+    try {
+      return this.#declared(taskId).read();
+    } catch (error) {
+      console.error(`[running] what ${taskId} had set up is not known:`, error);
+      return undefined;
+    }
+  }
+
+  /**
+   * Runs what ends a thing that the task set up. It is written down as unfinished before it begins, and never runs again by
+   * itself: should the app end meanwhile, nobody knows how far it came.
+   */
+  async #runOnce(
+    taskId: string,
+    stop: DeclaredStop,
+    run: () => Promise<CommandOutcome>,
+  ): Promise<StopOutcome> {
+    this.#replace(taskId, stop.id, { ...stop, outcome: 'timed-out' });
+    this.#declared(taskId).takeOff(stop.id);
+    const outcome = await run().catch((error: unknown): CommandOutcome => {
+      console.error(`[running] "${stop.label}" of ${taskId} could not be stopped:`, error);
+      return { outcome: 'failed', exitCode: CANNOT_RUN };
+    });
+    this.#replace(taskId, stop.id, outcome.outcome === 'ran' ? undefined : { ...stop, ...outcome });
+    return { id: stop.id, label: stop.label, ...outcome };
+  }
+
   #run(taskId: string, { command, cwd }: DeclaredStop): Promise<CommandOutcome> {
     // The working copy goes with the close.
     const folder = isFolder(cwd) ? cwd : this.#folder(taskId);
@@ -197,7 +221,10 @@ export class LeftBehind {
 
   #replace(taskId: string, stopId: string, by: FailedStop | undefined): void {
     const { stops, programs } = this.#file(taskId).read();
-    this.#keep(taskId, { programs, stops: stops.flatMap((one) => (one.id === stopId ? (by ?? []) : one)) });
+    this.#keep(taskId, {
+      programs,
+      stops: [...stops.filter(({ id }) => id !== stopId), ...(by ? [by] : [])],
+    });
   }
 
   #isFinished(taskId: string): boolean {

@@ -52,7 +52,7 @@ function withoutCodeHosts(env: ChildEnvironment): ChildEnvironment {
 }
 
 /** As shells answer for what they can't run. */
-const CANNOT_RUN = 126;
+export const CANNOT_RUN = 126;
 
 /** The folder itself, made again where it has gone, so that no command runs in another's place. */
 export function folderMade(folder: string): string {

@@ -1,5 +1,9 @@
 import { z } from 'zod';
-import { type LeftBehindFacts, leftBehindFactsSchema } from '../../shared/records/leftBehind.ts';
+import {
+  type LeftBehindFacts,
+  leftBehindFactsSchema,
+  namesAnything,
+} from '../../shared/records/leftBehind.ts';
 import { MEMORY_PRESSURES, type MemoryPressure } from '../../shared/records/resources.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
 import { aboutTask, type WakeTask, wakeTask } from './tasks.ts';
@@ -41,9 +45,21 @@ export const COMPUTER_WORDS = {
       `${OPERATIONAL} ${label} has had enough memory again for a while. What you held for that can go on.`,
   ),
   'left-running': kindWords(
-    { task: wakeTask, leftBehind: leftBehindFactsSchema },
-    ({ task, leftBehind }) =>
-      `${aboutTask(task)} is closed, and something of it still runs or could not be stopped: ${leftWords(leftBehind)}. ${LEFT_TOOL}`,
+    { task: wakeTask, leftBehind: leftBehindFactsSchema, unread: z.string().optional() },
+    ({ task, leftBehind, unread }) => {
+      const words = [`${aboutTask(task)} is closed.`];
+      if (namesAnything(leftBehind)) {
+        words.push(
+          `Something of it still runs or could not be stopped: ${leftWords(leftBehind)}. ${LEFT_TOOL}`,
+        );
+      }
+      if (unread !== undefined) {
+        words.push(
+          `What its crewmate had set up to be stopped can not be read, so none of that was stopped: ${unread} holds what is left of the list. See what still runs, and tell the captain if you can not stop it.`,
+        );
+      }
+      return words.join(' ');
+    },
   ),
 };
 
@@ -73,8 +89,13 @@ export function memoryWarningEndedWake(
   return { facts: { kind: 'memory-warning-ended', computerId, label, warning: { id } }, once };
 }
 
-export function leftRunningWake({ id, title }: WakeTask, leftBehind: LeftBehindFacts): OnceWake {
-  return { facts: { kind: 'left-running', task: { id, title }, leftBehind }, once: 'left-running' };
+/** `unread`: the file that should say what is to be stopped, where that can't be read. */
+export function leftRunningWake(
+  { id, title }: WakeTask,
+  leftBehind: LeftBehindFacts,
+  unread?: string,
+): OnceWake {
+  return { facts: { kind: 'left-running', task: { id, title }, leftBehind, unread }, once: 'left-running' };
 }
 
 function leftWords({ stops, programs, runs }: LeftBehindFacts): string {

@@ -56,3 +56,32 @@ test('the record says what came of what a task left, and the steerwright hears o
   assert.deepEqual(Object.keys(left.toolsFor(own)), ['onDeclareRunning']);
   assert.deepEqual(left.toolsFor({ ...own, deviceId: 'other' }), {}, 'its commands would run here');
 });
+
+test('what could not be swept up is told, whatever went wrong', async (t) => {
+  const tasks = new TestTasks();
+  const wakes: TypedWake[] = [];
+  const none: LeftBehindFacts = { stops: [], programs: [], runs: [], kept: [] };
+  const report: LeftoversReport = { stops: [], programs: [], jobs: [], unread: '/crew/t1/list.unreadable' };
+  const left = new LeftRunning({
+    tasks: tasks.service,
+    notify: (wake) => wakes.push(wake),
+    keepJobs: () => {},
+    leftBehind: {
+      list: () => none,
+      cutShort: () => [],
+      declaredBy: () => assert.fail(),
+      declares: () => true,
+      sweep: async (taskId) => (taskId === 't1' ? report : Promise.reject(new Error('The disk is full'))),
+    },
+  });
+  t.mock.method(console, 'error', () => {});
+  for (const id of ['t1', 't2']) {
+    tasks.file(id);
+    tasks.close(id);
+    await left.sweep(id);
+  }
+  assert.match(tasks.lastLine('t1') ?? '', /^could not read .*stopped none of it: .*unreadable$/);
+  assert.equal(tasks.lastLine('t2'), 'could not stop what its crewmate had left running: The disk is full');
+  const [wake] = wakes;
+  assert.match(wake ? renderWake(wake) : '', /is closed\. What .* can not be read.*list\.unreadable/);
+});

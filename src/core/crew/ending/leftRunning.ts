@@ -1,6 +1,8 @@
 import { homedir } from 'node:os';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { namesAnything } from '../../../shared/records/leftBehind.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
 import type { ComputersArea } from '../../computers/createComputers.ts';
 import { keepsAtClose } from '../../computers/keptJobs.ts';
 import type { EndedProcess } from '../../processes/endProcesses.ts';
@@ -9,6 +11,7 @@ import type { TaskService } from '../../tasks/taskService.ts';
 import type { CrewmateToolDelegate } from '../../tools/crewmateToolDelegate.ts';
 import { leftRunningWake } from '../../wakes/computers.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
+import { attempt } from '../starting/attempt.ts';
 
 export interface LeftRunningHost {
   readonly tasks: Pick<TaskService, 'get' | 'listLive' | 'note' | 'resolve'>;
@@ -36,19 +39,30 @@ export class LeftRunning {
       });
       const isListed = this.#list(taskId, report);
       const task = tasks.get(taskId);
-      if (!task || report.stops.length + report.programs.length + report.jobs.length === 0) return;
+      if (!task) return;
       const all = leftBehind.list();
       const own = {
         ...{ stops: all.stops.filter((one) => one.task === taskId), kept: [] },
         ...{ programs: all.programs.filter((one) => one.task === taskId), runs: [] },
       };
-      tasks.note(taskId, leftoversLine(report, isListed), {
-        ...{ news: namesAnything(own) || !isListed, data: { ...report } },
-      });
-      if (namesAnything(own)) notify(leftRunningWake(task, own), taskId);
+      // An earlier run of the app may have left some of it without a word.
+      const isLeft = namesAnything(own) || report.unread !== undefined;
+      const line = leftoversLine(report, isListed);
+      if (line !== '') tasks.note(taskId, line, { news: isLeft || !isListed, data: { ...report } });
+      if (isLeft) notify(leftRunningWake(task, own, report.unread), taskId);
     } catch (error) {
       console.error(`[crew] could not stop what ${taskId} left running:`, error);
+      this.#tellFailure(taskId, error);
     }
+  }
+
+  #tellFailure(taskId: string, error: unknown): void {
+    const why = redactSecretWords(errorWords(error));
+    attempt(`the word of what task ${taskId} left running`, () =>
+      this.#host.tasks.note(taskId, `could not stop what its crewmate had left running: ${why}`, {
+        news: true,
+      }),
+    );
   }
 
   /** Whether the jobs that stay stand in the captain's list. */
@@ -99,7 +113,7 @@ export class LeftRunning {
 }
 
 /** Such as "stopped: disk image; ended what its crewmate had left running: node; could not end: qemu". */
-function leftoversLine({ stops, programs, jobs }: LeftoversReport, isListed: boolean): string {
+function leftoversLine({ stops, programs, jobs, unread }: LeftoversReport, isListed: boolean): string {
   const stopsOf = (isRun: boolean) =>
     stops.filter(({ outcome }) => (outcome === 'ran') === isRun).map(({ label }) => label);
   const programsOf = (outcome: EndedProcess['outcome']) =>
@@ -107,6 +121,7 @@ function leftoversLine({ stops, programs, jobs }: LeftoversReport, isListed: boo
   const parts: readonly (readonly [words: string, names: readonly string[]])[] = [
     ['stopped', stopsOf(true)],
     ['could not stop', stopsOf(false)],
+    ['could not read what its crewmate had set up, and stopped none of it', unread ? [unread] : []],
     ['ended what its crewmate had left running', programsOf('ended')],
     ['ended by force', programsOf('killed')],
     ['could not end', programsOf('survived')],
