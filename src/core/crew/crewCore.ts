@@ -321,8 +321,9 @@ export interface CaptainStarts {
 /** Ends a task whatever ended it: record, turn, jobs, conversation, cards and working copy, each once and in this order. */
 export interface TaskEnding {
   /**
-   * Closes the task, unless it is closed, and settles once nothing of its crewmate is left; answers whether this closed
-   * it. `alongside` is written with the close, or neither is.
+   * Closes the task, unless it is closed, and settles once its crewmate has ended; answers whether this closed it. What
+   * takes longer to clear away, such as a stop that hangs, goes on by itself. `alongside` is written with the close, or
+   * neither is.
    */
   end(taskId: string, close: TaskClose, alongside?: () => void): Promise<boolean>;
 }

@@ -2,6 +2,7 @@ import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { CardService } from '../../cards/cardService.ts';
 import type { PassSteps } from '../../clock/passSteps.ts';
+import { settledWithin } from '../../common/settledWithin.ts';
 import { singleFlight } from '../../common/singleFlight.ts';
 import type { JobManager } from '../../jobs/jobManager.ts';
 import type { ClosedCopies } from '../../tasks/closedCopies.ts';
@@ -36,6 +37,9 @@ export interface CrewEndingHost {
   readonly steps: Pick<PassSteps, 'run'>;
 }
 
+/** So long a close waits for what its task left behind. A command that stops something may hang for longer. */
+const CLEARED_WITHIN_MS = 5_000;
+
 /**
  * Ends what works for a task once its record is closed, by whomever: a cancel, a failure, an answer that the captain
  * accepted, or the drop of the task that it is a part of. The record's close comes first and takes the lane with it, in
@@ -58,8 +62,10 @@ export class CrewEnding implements TaskEnding {
       return true;
     };
     const isClosed = this.#step('close-record', () => tasks.atomic(write));
-    if (isClosed) await this.#left(taskId);
-    return isClosed;
+    if (!isClosed) return false;
+    const { cleared } = await this.#left(taskId);
+    await settledWithin(cleared, CLEARED_WITHIN_MS);
+    return true;
   }
 
   /** From now on every close of started work ends its crewmate, and what asks about other work goes with it. */
@@ -70,7 +76,8 @@ export class CrewEnding implements TaskEnding {
         const task = tasks.get(taskId);
         if (task?.kind !== 'work' || !isClosedTask(task)) continue;
         if (task.startedAt !== null) {
-          this.#left(taskId).catch((error: unknown) => {
+          const cleared = this.#left(taskId).then((left) => left.cleared);
+          cleared.catch((error: unknown) => {
             // What the end of the app cuts is finished by the next start.
             if (!this.#isClosing) console.error(`[crew] The end of task ${taskId} broke off:`, error);
           });
@@ -86,11 +93,11 @@ export class CrewEnding implements TaskEnding {
     };
   }
 
-  async #leave(taskId: string): Promise<void> {
-    const { tasks, jobs, commands, sessions, begun, leftRunning, closedCopies, broadcast, sweepGates } =
-      this.#host;
+  /** Answers once nothing of its crewmate works any more; what that left behind is cleared away after it. */
+  async #leave(taskId: string): Promise<{ readonly cleared: Promise<void> }> {
+    const { tasks, jobs, commands, sessions, begun, broadcast } = this.#host;
     const task = tasks.get(taskId);
-    if (task === undefined) return;
+    if (task === undefined) return { cleared: Promise.resolve() };
     const gone = this.#step('close-stop', () => {
       jobs.killForOwner(taskId);
       commands.withdraw(taskId);
@@ -112,6 +119,11 @@ export class CrewEnding implements TaskEnding {
     await begun(taskId);
     await sessions.letGo(taskId);
     await this.#host.browserLeft(taskId);
+    return { cleared: this.#clear(taskId) };
+  }
+
+  async #clear(taskId: string): Promise<void> {
+    const { leftRunning, closedCopies, sweepGates } = this.#host;
     await leftRunning.sweep(taskId);
     await this.#host.panelsLeft?.(taskId);
     await this.#step('close-worktree', () => closedCopies.remove(taskId));

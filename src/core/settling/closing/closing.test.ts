@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { TestCards } from '../../../../test/standins/testCards.ts';
 import type { CardAction } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
@@ -37,6 +38,8 @@ class Settled {
   refusesToClose = false;
   readonly told: string[] = [];
   readonly stopped: string[] = [];
+  /** What the crewmates had left running is stopped. */
+  swept: Promise<void> = Promise.resolve();
   /** Its code host merges whatever the branch holds by then. */
   namesNoVersion = false;
   merged: MergeOutcome = { ok: false, text: 'Cannot merge: nobody asked for it.' };
@@ -58,7 +61,7 @@ class Settled {
       sessions: { letGo: async (taskId: string) => void this.stopped.push(taskId) },
       begun: async () => {},
       browserLeft: async () => {},
-      leftRunning: { sweep: async () => {}, sweepTakenOver: async () => {} },
+      leftRunning: { sweep: () => this.swept, sweepTakenOver: async () => {} },
       closedCopies: { remove: async () => true },
       broadcast: () => {},
       sweepGates: () => {},
@@ -172,6 +175,24 @@ class Settled {
 const CLEAN: TaskWorkStatus = { dirty: false, unlandedCommits: 0 };
 const HELD: TaskWorkStatus = { dirty: true, unlandedCommits: 2 };
 const CHOICE = [{ id: 'a', label: 'A' }];
+
+test('a drop answers also while a stop of the task hangs', async (t) => {
+  const home = new Settled(t);
+  home.begin('work');
+  home.swept = new Promise(() => {});
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let text: string | undefined;
+  void home.host.drops.drop('work', { actor: 'captain' }).then((answer) => {
+    text = answer.text;
+  });
+  for (let second = 0; second < 10 && text === undefined; second += 1) {
+    await nextTurn();
+    t.mock.timers.tick(1_000);
+    await nextTurn();
+  }
+  assert.match(text ?? 'It waits.', /^Dropped/);
+  assert.deepEqual([home.state('work'), home.stopped[0]], ['dropped discarded', 'work']);
+});
 
 test('a close as done reads what its reason says, and a refused one stops nothing', async (t) => {
   const home = new Settled(t);
