@@ -69,6 +69,8 @@ async function runWithin({ id }: LoadAnswer, program: string, args: readonly str
     resolve(127);
   });
   child.on('exit', (code, signal) => resolve(code ?? 128 + (signal ? constants.signals[signal] : 0)));
-  if (child.pid !== undefined) await asked('load.receipt', { id, pid: child.pid });
+  // Within another run it is that one's place, which its own program answers for.
+  const isOuter = process.env.AMBROVEX_LOAD !== id;
+  if (isOuter && child.pid !== undefined) await asked('load.receipt', { id, pid: child.pid });
   return promise;
 }

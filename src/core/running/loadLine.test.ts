@@ -14,7 +14,7 @@ import { AgentPrograms } from '../processes/agentPrograms.ts';
 import { LOAD_MARK, type ProcessReading, readProcesses } from '../processes/processReadings.ts';
 import { findProcess } from '../processes/processTable.ts';
 import { JOURNAL_MAX_BYTES } from './loadJournal.ts';
-import { LOAD_PATIENCE_MS, LoadLine, type LoadProcess } from './loadLine.ts';
+import { LOAD_HOPE_MS, LOAD_PATIENCE_MS, LoadLine, type LoadProcess } from './loadLine.ts';
 import { loadOps } from './loadOps.ts';
 
 const GIB = 1024 ** 3;
@@ -135,6 +135,33 @@ test("a place is for the task's own living programs, and a run within a run has 
   assert.throws(() => own.receipt({ id, pid: 3 }), /living admitted group/);
   assert.equal(computer.states(), '');
   assert.throws(() => own.receipt({ id, pid: 3 }), /no longer in/);
+});
+
+test('a run within a run that ends frees no room that the outer one still needs', async (t) => {
+  const computer = new Computer(t);
+  const { id } = await computer.claim(1, 1, 16);
+  const own = computer.line.forTask('T1');
+  for (const pid of [11, 12]) {
+    computer.run(pid, { load: id });
+    own.receipt({ id, pid });
+  }
+  computer.pass();
+  computer.programs.delete(12);
+  computer.pass();
+  await computer.claim(2, 1, 16);
+  assert.equal(computer.states(), 'running memory');
+});
+
+test('a run that nothing but the computer itself keeps waiting is told so, and holds nobody up', async (t) => {
+  const computer = new Computer(t);
+  computer.usedBytes = 6 * GIB;
+  const { id } = await computer.claim(1, 1, 16);
+  computer.pass(LOAD_PATIENCE_MS);
+  await computer.claim(2, 1, 1);
+  assert.equal(computer.states(), 'memory turn');
+  computer.pass(LOAD_HOPE_MS - LOAD_PATIENCE_MS);
+  assert.equal(computer.states(), 'running');
+  await assert.rejects(computer.line.forTask('T1').read(id), /30 minutes for 16GB .* 12GB/);
 });
 
 test('the line is there again after a restart, as far as its runs are', async (t) => {

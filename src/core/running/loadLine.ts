@@ -17,6 +17,8 @@ import { resourceCapacity, wholeCapacity } from './resourceCapacity.ts';
 
 /** From then on no later run passes the one that waits longest. */
 export const LOAD_PATIENCE_MS = 10 * 60_000;
+/** After this long a run is refused that waits for the computer alone: whoever declared it has to decide what to do. */
+export const LOAD_HOPE_MS = 30 * 60_000;
 
 /** One process, as the line knows it again. */
 export interface LoadProcess {
@@ -77,6 +79,10 @@ export class LoadLine {
   readonly #journal: LoadJournal;
   #runs: readonly HeldRun[];
   #reading: ComputerResourceReading = { status: 'unknown', reason: 'not-read' };
+  /** Since when no run is let in. */
+  #aloneSince: number | undefined;
+  /** Runs that were given up, with what their commands are still to hear. */
+  readonly #hopeless = new Map<string, string>();
 
   constructor(options: LoadLineOptions) {
     this.#options = options;
@@ -91,8 +97,10 @@ export class LoadLine {
   forTask(taskId: string): TaskLoad {
     const own = (id: string) => {
       const run = this.#runs.find((one) => one.id === id && one.taskId === taskId);
-      if (!run) throw new LoadRefusedError('This run is no longer in the heavy-run line.');
-      return run;
+      if (run) return run;
+      const why = this.#hopeless.get(id) ?? 'This run is no longer in the heavy-run line.';
+      this.#hopeless.delete(id);
+      throw new LoadRefusedError(why);
     };
     return {
       claim: (claim) => this.#claim(taskId, claim),
@@ -125,8 +133,12 @@ export class LoadLine {
     let isClosed = false;
     for (const run of waiting) {
       const isPatient = this.#options.now() - run.since >= LOAD_PATIENCE_MS;
-      const isAlone = !this.#runs.some((one) => one.state === 'running' && !one.isOver);
+      const isAlone = this.#isAlone();
       const waitsFor = isClosed ? 'turn' : lacking(run.demand, capacity, isPatient && isAlone);
+      if (waitsFor && run === waiting[0] && this.#isHopeless(run)) {
+        this.#giveUp(run, capacity);
+        continue;
+      }
       // Only the oldest can have got here without being let in before.
       if (run === waiting[0] && isPatient && waitsFor) isClosed = true;
       if (waitsFor) {
@@ -140,6 +152,28 @@ export class LoadLine {
       if (capacity) take(capacity, run.demand);
     }
     this.#save();
+  }
+
+  #isAlone(): boolean {
+    const isAlone = !this.#runs.some(({ state, isOver }) => state === 'running' && !isOver);
+    this.#aloneSince = isAlone ? (this.#aloneSince ?? this.#options.now()) : undefined;
+    return isAlone;
+  }
+
+  /** No end of another run can let it in. */
+  #isHopeless({ since }: HeldRun): boolean {
+    if (this.#aloneSince === undefined) return false;
+    return this.#options.now() - Math.max(since, this.#aloneSince) >= LOAD_HOPE_MS;
+  }
+
+  #giveUp(run: HeldRun, capacity: LoadDemand | null): void {
+    const minutes = LOAD_HOPE_MS / 60_000;
+    const why = capacity
+      ? `for ${inGigabytes(run.demand.memoryBytes)} of memory with no other run in its way, and only ${inGigabytes(capacity.memoryBytes)} are free. Declare less, or try again later.`
+      : 'since nobody can read what this computer has free. Run it without this command.';
+    this.#hopeless.set(run.id, `Nothing was started. This run has waited ${minutes} minutes ${why}`);
+    this.#runs = this.#runs.filter((one) => one !== run);
+    this.#note('refused', run, capacity);
   }
 
   snapshot(): { readonly runs: readonly LoadRun[]; readonly capacity: LoadDemand | null } {
@@ -199,7 +233,7 @@ export class LoadLine {
     if (demand.cpu <= most.cpu && demand.memoryBytes <= most.memoryBytes) return;
     this.#journal.add({ event: 'refused', taskId, capacity: most });
     throw new LoadRefusedError(
-      `This computer never has room for that: the most that a run can declare here is --cpu ${floored(most.cpu)} --memory ${floored(most.memoryBytes / GIB)}GB.`,
+      `This computer never has room for that: the most that a run can declare here is --cpu ${floored(most.cpu)} --memory ${inGigabytes(most.memoryBytes)}.`,
     );
   }
 
@@ -217,7 +251,8 @@ export class LoadLine {
       this.#save();
       throw new LoadRefusedError('That process is not of a living admitted group, so the run has no place.');
     }
-    if (run.payload && isSameProcess(run.payload, payload)) return run;
+    // A run within this one has its place already, and may end long before it.
+    if (run.payload) return run;
     run.payload = payload;
     run.verifiedAt = this.#options.now();
     return run;
@@ -279,6 +314,11 @@ const GIB = 1024 ** 3;
 
 function floored(value: number): number {
   return Math.floor(value * 10) / 10;
+}
+
+/** As the command takes it. */
+function inGigabytes(bytes: number): string {
+  return `${floored(bytes / GIB)}GB`;
 }
 
 function isSameProcess(
