@@ -84,7 +84,11 @@ class WorkRun implements HelperRun {
       ...(homeNumber !== undefined && { homeNumber }),
       ...options.link,
     });
-    this.#tasks = new PlacedTasks(workFolder(dir), { home: this.#link, onProblem: log });
+    const onProblem = (line: string) => {
+      // What the end of the run cuts off is told by the next one.
+      if (!this.#stopping) log(line);
+    };
+    this.#tasks = new PlacedTasks(workFolder(dir), { home: this.#link, onProblem });
     this.#link.answerOrders((channel, args) => this.#answer(channel, args));
     this.#link.onState((state) => this.#follow(state));
     this.#link.start();
