@@ -72,6 +72,8 @@ export async function openApp({
     // Whoever waits for the core hears that it did not start.
     started.catch(() => {});
     const close = async () => {
+      // With a long clip in hand it would live on, and a gigabyte with it.
+      hearing?.recognizer.stop();
       await webView.dispose();
       await app.shell.dispose();
     };

@@ -8,7 +8,11 @@ import { testFolder, testHost } from '../../test/standins/testCore.ts';
 import type { ZwEvent } from '../shared/records/event.ts';
 import { savedKeymapReadSchema } from '../shared/records/keymap.ts';
 import { openApp } from './openApp.ts';
+import { VoiceModelService } from './voice/voiceModelService.ts';
 import { lastTheme } from './windowTheme.ts';
+
+const FILE = { path: 'model', bytes: 1, sha256: '' };
+const NO_MODEL = { repo: '', revision: '', encoder: FILE, decoder: FILE, tokens: FILE };
 
 /** The app on its way, before a web view in which the test plays the page and the person. */
 function openingApp(t: TestContext, webView = new RecordingWebView()) {
@@ -21,6 +25,12 @@ function openingApp(t: TestContext, webView = new RecordingWebView()) {
   // The app waits until its page has begun.
   writeFileSync(join(pages, 'window/main.js'), '');
   const outside: string[] = [];
+  const recognizer = {
+    ...{ isStopped: false, prepare: async () => {}, transcribe: async () => '' },
+    stop() {
+      recognizer.isStopped = true;
+    },
+  };
   const opening = openApp({
     webView,
     packaged: true,
@@ -30,13 +40,15 @@ function openingApp(t: TestContext, webView = new RecordingWebView()) {
       if (address.includes('refused')) throw new Error('The page could not be opened on this computer.');
       outside.push(address);
     },
+    voice: async () => ({ model: new VoiceModelService(folder, NO_MODEL), recognizer }),
   });
-  return { opening, webView, outside, folder };
+  return { opening, webView, outside, folder, recognizer };
 }
 
 /** The app with its own core. */
 async function openedApp(t: TestContext) {
-  const { opening, webView, outside, folder } = openingApp(t);
+  const { opening, ...around } = openingApp(t);
+  const { webView } = around;
   // It is loaded once its page has begun.
   await webView.load('app-page://window/main.js');
   const app = await opening;
@@ -44,7 +56,7 @@ async function openedApp(t: TestContext) {
   await app.started;
   const [window] = webView.windows;
   assert(window);
-  return { app, webView, window, outside, folder };
+  return { app, window, ...around };
 }
 
 const delta = (text: string): ZwEvent => ({ type: 'assistant_delta', taskId: 'task-1', text });
@@ -199,11 +211,11 @@ test('what becomes of a window before there is an app behind it is not missed', 
 });
 
 test('the app ends with its last window, and the page can ask for it', async (t) => {
-  const { app, webView, window } = await openedApp(t);
+  const { app, webView, window, recognizer } = await openedApp(t);
   assert.deepEqual(await webView.request(window, 'amx:app:quit'), { ok: true });
   assert.equal(await app.quitAsked, null);
   await app.close();
-  assert.equal(webView.disposed, true);
+  assert.deepEqual([webView.disposed, recognizer.isStopped], [true, true]);
   await assert.rejects(webView.request(window, 'amx:app:healthcheck'), /Ambrovex has stopped/);
 });
 

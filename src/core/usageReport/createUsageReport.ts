@@ -10,7 +10,7 @@ import type { HostApp } from '../host.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import type { AppKeys } from '../secrets/contract.ts';
 import { CompanyDestination } from './companyDestination.ts';
-import type { TurnWords } from './reportedCall.ts';
+import { wordsIn } from './reportedCall.ts';
 import { USAGE_CONNECTION_FILE, UsageConnection } from './usageConnection.ts';
 import { UsageReporter } from './usageReporter.ts';
 
@@ -53,10 +53,4 @@ export function createUsageReport({ host, paths, appKeys, accounts, saidIn }: Us
     },
   });
   return { usageConnection, companyDestination, usageReporter };
-}
-
-function wordsIn(turns: readonly ObservedTurn[]): TurnWords {
-  const textOf = (...kinds: readonly ObservedTurn['kind'][]) =>
-    turns.flatMap(({ kind, text }) => (kinds.includes(kind) ? text : [])).join('\n\n');
-  return { prompt: textOf('user', 'op', 'context'), reply: textOf('assistant') };
 }

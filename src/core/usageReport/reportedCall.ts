@@ -1,4 +1,6 @@
+import type { ObservedTurn } from '../../shared/records/observe.ts';
 import type { ZwModelUsage, ZwUsage } from '../../shared/records/usage.ts';
+import { redactSecretWords } from '../common/secretWords.ts';
 import type { RecordedUsage } from '../storage/usage/usageStore.ts';
 
 /** One model's part in a call or turn. */
@@ -26,4 +28,14 @@ export function callsIn({ taskId, model, at, usage }: RecordedUsage): readonly R
     at,
     usage: share,
   }));
+}
+
+/**
+ * The words of turns that are shown on this computer, as they may leave it: whatever could be a key is taken out, ids that
+ * look like one too.
+ */
+export function wordsIn(turns: readonly ObservedTurn[]): TurnWords {
+  const textOf = (...kinds: readonly ObservedTurn['kind'][]) =>
+    redactSecretWords(turns.flatMap(({ kind, text }) => (kinds.includes(kind) ? text : [])).join('\n\n'));
+  return { prompt: textOf('user', 'op', 'context'), reply: textOf('assistant') };
 }

@@ -8,6 +8,7 @@ import type { UsageConnectionSave } from '../../shared/records/usageConnection.t
 import { openInMemoryDatabase } from '../storage/database.ts';
 import { type RecordedUsage, UsageStore } from '../storage/usage/usageStore.ts';
 import { CompanyDestination } from './companyDestination.ts';
+import { wordsIn } from './reportedCall.ts';
 import { CONNECTION_SEND_MS, QUIT_SEND_MS, UsageConnection, withinQuit } from './usageConnection.ts';
 import { type UsageReportDestination, UsageReporter } from './usageReporter.ts';
 
@@ -111,6 +112,19 @@ test('each call reaches each collector once, in the names that it reads', async 
     one.connection.view().answers.map(({ problem }) => problem),
     [null, null],
   );
+});
+
+test('what was said leaves without anything that could be a key', () => {
+  const token = 'Zx81kQ'.repeat(5);
+  const turns = [
+    { id: '1', kind: 'user', text: `My key: ${KEY}. Mend the board` },
+    { id: '2', kind: 'tool', text: 'a whole file' },
+    { id: '3', kind: 'assistant', text: `Aye, with ${token}` },
+  ] as const;
+  assert.deepEqual(wordsIn(turns), {
+    prompt: 'My [redacted credential] Mend the board',
+    reply: 'Aye, with [redacted]',
+  });
 });
 
 test('a refused save keeps what was, and no value ever lies in the file', async (t) => {
