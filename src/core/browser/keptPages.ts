@@ -6,6 +6,8 @@ const keptPageSchema = z.object({
   fact: taskBrowserFactSchema,
   /** The project's folder that was served for the page. */
   folder: z.string().optional(),
+  /** The captain had held it. */
+  wasHeld: z.boolean().default(false),
   /** How many books of refs the task has had. */
   books: z.int().default(0),
   /** The kept sign-ins that the task was given, by site. */

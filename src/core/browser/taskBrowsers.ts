@@ -59,6 +59,8 @@ export interface BrowserOpening {
   /** The program of this computer that serves it. */
   readonly origin?: string | undefined;
   readonly byCaptain?: boolean;
+  /** It opens where the task's last one was, so its page may show again what is the captain's. */
+  readonly again?: boolean;
   /** What the captain is told. */
   readonly note: string;
 }
@@ -73,6 +75,8 @@ interface TaskPlace {
   browser?: OpenBrowser | undefined;
   stopped?: StoppedFact | undefined;
   stopWords?: string | undefined;
+  /** The captain had held the browser that was here last. */
+  wasHeld: boolean;
   /** Ends the command that runs. */
   running?: AbortController | undefined;
 }
@@ -257,6 +261,7 @@ export class TaskBrowsers {
     const place = this.#placeOf(taskId);
     place.stopped = this.#stoppedFact(browser, stopped);
     place.stopWords = stopWords(stopped, goneReason);
+    place.wasHeld = browser.wasHeld;
     place.browser = undefined;
     // The crewmate's own command to stop it goes on.
     if (stopped !== 'crewmate') this.#endCommand(taskId, "This task's browser stopped.");
@@ -308,7 +313,10 @@ export class TaskBrowsers {
     await Promise.all(open.map(ended));
   }
 
-  async #started(taskId: string, { url, origin, byCaptain = false }: BrowserOpening): Promise<OpenBrowser> {
+  async #started(
+    taskId: string,
+    { url, origin, byCaptain = false, again = false }: BrowserOpening,
+  ): Promise<OpenBrowser> {
     const reach = { origins: new Set(origin === undefined ? [] : [origin]), reached: new Set<string>() };
     const notices = new PageNotices();
     const guard = await this.#options.startGuard({
@@ -331,7 +339,7 @@ export class TaskBrowsers {
       ...{ taskId, generation: place.generation, guard, pages: [first], selected: first, control: undefined },
       ...{
         arrival: undefined,
-        wasHeld: false,
+        wasHeld: again && place.wasHeld,
         ...reach,
         notices,
         size: TASK_BROWSER_PAGE,
@@ -391,11 +399,12 @@ export class TaskBrowsers {
 
   #keptPage(browser: OpenBrowser): KeptPage {
     const fact = this.#stoppedFact(browser, 'gone');
-    const url = browser.selected.isKept ? withoutQuery(fact.url) : fact.url;
+    const { wasHeld } = browser;
+    const url = wasHeld ? withoutQuery(fact.url) : fact.url;
     return {
       fact: { ...fact, url, quit: true },
       ...(browser.folder !== undefined && { folder: browser.folder }),
-      books: browser.books.newest,
+      ...{ wasHeld, books: browser.books.newest },
       signIns: [...(this.#captain?.signInsOf(browser.taskId) ?? [])],
     };
   }
@@ -411,10 +420,11 @@ export class TaskBrowsers {
   #placeOf(taskId: string): TaskPlace {
     const known = this.#places.get(taskId);
     if (known) return known;
+    const { books, wasHeld = false } = this.#options.kept.of(taskId) ?? {};
     const place: TaskPlace = {
-      ...{ queue: new QueueOfOne(), generation: 0, closes: 0 },
+      ...{ queue: new QueueOfOne(), generation: 0, closes: 0, wasHeld },
       // A ref from before the app quit names nothing in this run.
-      books: new BookCount(this.#options.kept.of(taskId)?.books),
+      books: new BookCount(books),
     };
     this.#places.set(taskId, place);
     return place;

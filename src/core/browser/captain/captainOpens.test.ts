@@ -4,6 +4,8 @@ import { test } from 'node:test';
 import { ScriptedEngine } from '../../../../test/standins/scriptedBrowser.ts';
 import { taskBrowsersHere } from '../../../../test/standins/taskBrowsersHere.ts';
 import { AgentPrograms } from '../../processes/agentPrograms.ts';
+import { keptPagesIn } from '../keptPages.ts';
+import { eyesFor } from '../reading/crewEyes.ts';
 import { PageStarts } from '../starts/pageStarts.ts';
 import { CaptainOpens, type CaptainOpensOptions, type PageUnanswered } from './captainOpens.ts';
 
@@ -56,6 +58,30 @@ test('a stopped browser opens again where it was, and its crewmate hears once th
   ]);
   await browsers.closeTask('t');
   assert.equal((await opens.reopen('t')).ok, false, 'its task closed');
+});
+
+test('a page that the captain had is read as carefully once it opens again, also by the next run of the app', async () => {
+  const { browsers, folder, opens } = opensHere();
+  const url = 'https://shop.example/?code=theirs';
+  const browser = await browsers.open('t', { url, note: 'opened' });
+  browsers.handTo(browser, 'captain');
+  await browser.selected.page.load(url);
+  browsers.handTo(browser, undefined);
+  await browsers.stopByCaptain('t');
+  await opens.reopen('t');
+  const again = browsers.current('t');
+  assert.deepEqual([again?.selected.url, again && eyesFor(again).isCareful], [url, true]);
+
+  await browsers.closeAll();
+  const kept = keptPagesIn(join(folder, 'quit.json')).of('t');
+  assert.equal(kept?.fact.url, 'https://shop.example/');
+  const next = taskBrowsersHere(new ScriptedEngine(), { kept: keptPagesIn(join(folder, 'quit.json')) });
+  const opening = { url: 'https://shop.example/', note: 'opened' };
+  const held = await next.browsers.open('t', { ...opening, again: true });
+  assert.equal(eyesFor(held).isCareful, true);
+  await next.browsers.stopByCaptain('t');
+  const own = await next.browsers.open('t', opening);
+  assert.equal(eyesFor(own).isCareful, false, 'its crewmate went there itself');
 });
 
 test('a program of another task never shows its page in a task’s browser', async () => {

@@ -96,7 +96,7 @@ export class CaptainOpens {
     }
     try {
       const browser = await browsers.open(taskId, {
-        ...{ url, origin: port && originOf(new URL(url)) },
+        ...{ url, origin: port && originOf(new URL(url)), again: true },
         note: `you opened its browser again at ${stopped.site}`,
       });
       if (server) this.#serves(browser, server);
