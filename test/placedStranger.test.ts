@@ -90,6 +90,21 @@ test('another computer changes nothing here but by the tools of its own tasks, a
   }
   errors.mock.restore();
   crew.link.device.answerOrders(orders);
+
+  // The line breaks while the home still brings what a report rests on: the report arrives all the same.
+  let reads = 0;
+  crew.link.device.answerOrders(async (channel, args) => {
+    if (channel === 'amx:working-copy:read') reads += 1;
+    if (channel === 'amx:working-copy:read' && reads === 1) {
+      crew.link.cut();
+      void settled().then(() => crew.link.join());
+    }
+    return orders(channel, args);
+  });
+  assert.match(await ask('report', { text: 'Through a broken line.' }), /"ok":true/);
+  const reported = tasks.timeline(id).filter(({ text }) => text === 'Through a broken line.');
+  assert.equal(reported.length, 1);
+  crew.link.device.answerOrders(orders);
   assert.deepEqual([readdirSync(outside), readdirSync(evidence)], [[], ['out']]);
 
   const told = () => [inbox.allFor(id).length, inbox.allFor('steerwright').length];
@@ -122,6 +137,13 @@ test('another computer changes nothing here but by the tools of its own tasks, a
     return rows.find(({ task }) => task === id)?.closed === true;
   };
   while (!(await isClosed())) await settled();
+
+  // What a crewmate waited for wakes it, though nobody holds its conversation any more.
+  await home.until(() => home.activity(queued) === 'running');
+  await sessions.releaseConversation(queued);
+  const exit = { jobId: 'j1', command: 'npm test', exitCode: 0, durationMs: 1, tail: 'All passed.' };
+  assert.equal(await ask('job-exit', { exit }, 'job:j1', queued), '{"ok":true}');
+  await home.until(() => factory.last.prompts.join().includes('All passed.'));
 
   // Where its computer is removed, work goes on here.
   const own = new CrewSessionFactory();

@@ -25,10 +25,12 @@ interface Piece {
 /** Commits as files that cross to another computer in pieces, both ways. */
 export class Bundles {
   readonly #folder: string;
-  readonly #queue = new QueueOfOne();
+  readonly #queue: QueueOfOne;
 
-  constructor(folder: string) {
+  /** Whoever bundles the same repositories into other folders has to share the queue. */
+  constructor(folder: string, queue = new QueueOfOne()) {
     this.#folder = folder;
+    this.#queue = queue;
   }
 
   /** A piece of the bundle with the head's own commits. Size 0 where it has none. */

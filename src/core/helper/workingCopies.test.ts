@@ -146,15 +146,37 @@ test('a revision tells what its own commits changed, or what they did since the 
   await assert.rejects(copies.revision('t1', { head: 'f'.repeat(40) }), /doesn't hold/);
 });
 
+test('work that no longer stands where the copy does is held as well, until the home has it', async () => {
+  const { home, copies, place } = computer();
+  const left = await place('t1');
+  const own = commit(left.cwd, { 'b.txt': 'b' }, 'Add b');
+  git(left.cwd, 'checkout', '-q', '--detach', 'origin/HEAD');
+  const merged = await place('t2');
+  const landed = commit(merged.cwd, { 'c.txt': 'c' }, 'Add c');
+  // The home has nothing of this computer's own branches.
+  git(merged.cwd, 'update-ref', 'refs/heads/main', 'HEAD');
+  for (const [task, commit] of [
+    ['t1', own],
+    ['t2', landed],
+  ] as const) {
+    await assert.rejects(copies.retire(task, null), /holds work that its home doesn't have yet/, task);
+    const kept = await copies.keep(task);
+    await bringHome(copies, home, task, 'kept');
+    assert.equal(git(home, 'rev-parse', 'from-there'), kept);
+    assert.equal(git(home, 'merge-base', 'from-there', commit), commit);
+    await copies.retire(task, kept);
+    assert(!copies.has(task));
+  }
+});
+
 test('a folder in the place of a copy that can be read as none is left alone', async () => {
   const { folder, copies, place } = computer();
   write(join(folder.worktreesDir, 't1', 'mine.txt'), 'x');
   const { cwd } = await place('t2');
   renameSync(join(cwd, '.git'), join(cwd, 'link'));
   for (const task of ['t1', 't2']) {
-    for (const ask of [copies.status(task), copies.keep(task), copies.retire(task, null)]) {
-      await assert.rejects(ask, /cannot read the work history/);
-    }
+    const asks = [() => copies.status(task), () => copies.keep(task), () => copies.retire(task, null)];
+    for (const ask of asks) await assert.rejects(ask, /cannot read the work history/);
   }
   assert(existsSync(join(folder.worktreesDir, 't1', 'mine.txt')));
   renameSync(join(cwd, 'link'), join(cwd, '.git'));

@@ -8,11 +8,19 @@ import type { WorkOrderRequest, WorkOrderResponse } from '../../shared/link/work
 import { pathSegment } from '../common/pathSegment.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
+import { WITHOUT_HOOKS } from '../git/appGit.ts';
 import { cloneInto } from '../git/clone.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
 import { commitAt, git, gitFields, gitFound, gitSays } from '../git/gitProcess.ts';
 import { settingsIn, valuesOf } from '../git/repoConfig.ts';
-import type { TaskCopy, TaskCopyRequest, TaskWorkspace, WorkspaceService } from '../workspace/workspace.ts';
+import { taskBranches } from '../workspace/copyPlaces.ts';
+import {
+  keptRefFor,
+  type TaskCopy,
+  type TaskCopyRequest,
+  type TaskWorkspace,
+  type WorkspaceService,
+} from '../workspace/workspace.ts';
 import { Bundles } from './bundles.ts';
 import { requireOwnHost } from './pushAddress.ts';
 import type { WorkFolder } from './workFolder.ts';
@@ -84,8 +92,7 @@ export class WorkingCopies {
     const { workspace } = this.#options;
     const [at, work] = await Promise.all([workspace.checkedOut(copy.cwd), workspace.taskWorkStatus(copy)]);
     if (!at || !work) throw unreadable(copy.cwd);
-    const { fetched, local } = await defaultBranchOf(copy.repoDir);
-    const own = await this.#ownCommits(copy, at.head, [fetched, local]);
+    const own = await this.#ownCommits(copy, [at.head]);
     return {
       present: true,
       origin: await originOf(copy.repoDir),
@@ -128,9 +135,20 @@ export class WorkingCopies {
   async keep(task: string): Promise<string | null> {
     const copy = await this.#copyOf(task);
     if (!copy) return null;
+    const { workspace } = this.#options;
     const { checkedOut } = await this.status(task);
-    if (!checkedOut?.dirty && checkedOut?.unlandedCommits === 0) return null;
-    return this.#options.workspace.keepTaskWork(copy);
+    if (!checkedOut) throw unreadable(copy.cwd);
+    const { repoDir } = copy;
+    const branches = await taskBranches(repoDir, task);
+    const hasOwn = (await this.#ownCommits(copy, [checkedOut.head, ...branches.values()])) > 0;
+    if (!checkedOut.dirty && !hasOwn) return null;
+    const kept = await workspace.keepTaskWork(copy);
+    if (kept !== null || !hasOwn) return kept;
+    // All of it was merged into this clone's own default branch, which nobody at home has.
+    const { local } = await defaultBranchOf(repoDir);
+    const holding = local ?? checkedOut.head;
+    await git(repoDir, [...WITHOUT_HOOKS, 'update-ref', keptRefFor(task), holding]);
+    return holding;
   }
 
   /** Takes the copy away, if the home has all that it holds. */
@@ -221,14 +239,13 @@ export class WorkingCopies {
     return before === headSha && this.has(task) ? undefined : givenFields({ headSha, previousHead });
   }
 
-  async #ownCommits(
-    { taskId, repoDir }: TaskCopy,
-    head: string,
-    landed: readonly (string | null)[],
-  ): Promise<number> {
+  /** How many commits beneath these heads neither the project's origin nor the home had. A branch of this clone's own tells nothing. */
+  async #ownCommits({ taskId, repoDir }: TaskCopy, heads: readonly string[]): Promise<number> {
+    const { fetched, local } = await defaultBranchOf(repoDir);
     const source = await commitAt(repoDir, sourceRefFor(taskId));
-    const known = [...landed, source].flatMap((commit) => (commit === null ? [] : [`^${commit}`]));
-    return Number(await git(repoDir, ['rev-list', '--count', head, ...known]));
+    const landed = [fetched, source].filter((commit) => commit !== null);
+    const known = (landed.length > 0 || local === null ? landed : [local]).map((commit) => `^${commit}`);
+    return Number(await git(repoDir, ['rev-list', '--count', ...heads, ...known]));
   }
 
   /** Where a version left what the home had; the empty tree where it never met that. */

@@ -118,7 +118,10 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     heldWork: (task) => homeCommits.heldWork(task),
     filesDir: ({ id, deviceId }) =>
       deviceId !== null && computers.inReach(deviceId) ? crewmateEvidenceDir(paths, id) : undefined,
-    end: (task, options) => homeCommits.end(task, options),
+    end: async (task, options) => {
+      await homeCommits.end(task, options);
+      if (!isOver) store.forget(task.id);
+    },
   });
   return {
     workComputers: computers,

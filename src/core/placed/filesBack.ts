@@ -14,32 +14,48 @@ interface Places {
 
 /** Runs a call of a crewmate's that can save files of its evidence here, brings them there, and names them by their place there. */
 export async function withFilesBack(
-  computers: Pick<WorkComputers, 'ask'>,
+  computers: Pick<WorkComputers, 'ask' | 'throughBreaks'>,
   { deviceId, task, here, there }: Places,
+  signal: AbortSignal,
   call: () => Promise<{ readonly ok: true; readonly text: string }>,
 ): Promise<{ readonly ok: true; readonly text: string }> {
   const before = await filesIn(here);
   const { ok, text } = await call();
   for (const [name, changed] of await filesIn(here)) {
     if (before.get(name) === changed) continue;
-    const file = await open(join(here, name), 'r');
-    try {
-      const { size } = await file.stat();
-      let offset = 0;
-      do {
-        const piece = Buffer.alloc(Math.min(PLACED_COPY_CHUNK_BYTES, size - offset));
-        await file.read(piece, 0, piece.length, offset);
-        const data = piece.toString('base64');
-        await computers.ask(deviceId, 'amx:session:bring-file', {
-          ...{ task, folder: 'evidence', name, offset, size, data },
-        });
-        offset += piece.length;
-      } while (offset < size);
-    } finally {
-      await file.close();
-    }
+    await computers.throughBreaks(deviceId, signal, () =>
+      piecesOf(join(here, name), (piece) =>
+        computers.ask(deviceId, 'amx:session:bring-file', {
+          ...{ task, folder: 'evidence', name },
+          ...piece,
+        }),
+      ),
+    );
   }
   return { ok, text: text.replaceAll(here, there) };
+}
+
+async function piecesOf(
+  path: string,
+  send: (piece: {
+    readonly offset: number;
+    readonly size: number;
+    readonly data: string;
+  }) => Promise<unknown>,
+): Promise<void> {
+  const file = await open(path, 'r');
+  try {
+    const { size } = await file.stat();
+    let offset = 0;
+    do {
+      const piece = Buffer.alloc(Math.min(PLACED_COPY_CHUNK_BYTES, size - offset));
+      await file.read(piece, 0, piece.length, offset);
+      await send({ offset, size, data: piece.toString('base64') });
+      offset += piece.length;
+    } while (offset < size);
+  } finally {
+    await file.close();
+  }
 }
 
 /** The files of a folder, each with what changes when it is written anew. */

@@ -5,7 +5,7 @@ import type { WorkingCopyBase } from '../../shared/link/placedWork.ts';
 import { BUNDLED_REF, type WorkOrderRequest, type WorkOrderResponse } from '../../shared/link/workOrders.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmatePlacedDir } from '../common/paths.ts';
-import { QueuesOfOne } from '../common/queueOfOne.ts';
+import { QueueOfOne, QueuesOfOne } from '../common/queueOfOne.ts';
 import { DeviceOutOfReachError } from '../connection/workLink.ts';
 import { WITHOUT_HOOKS } from '../git/appGit.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
@@ -50,6 +50,7 @@ const QUIETLY = [
 export class HomeCommits {
   readonly #host: HomeCommitsHost;
   readonly #queues = new QueuesOfOne<string>();
+  readonly #bundling = new QueueOfOne();
 
   constructor(host: HomeCommitsHost) {
     this.#host = host;
@@ -83,7 +84,11 @@ export class HomeCommits {
   /**
    * Ends the task on its computer, and takes its copy there away once all its work is here. Rejects while that can't be: the copy stays.
    */
-  async end(task: TaskRecord, { keepBranch = false }: { readonly keepBranch?: boolean } = {}): Promise<void> {
+  end(task: TaskRecord, { keepBranch = false }: { readonly keepBranch?: boolean } = {}): Promise<void> {
+    return this.#queues.run(task.id, () => this.#end(task, keepBranch));
+  }
+
+  async #end(task: TaskRecord, keepBranch: boolean): Promise<void> {
     const { computers, workspace } = this.#host;
     const { id, branch, repoDir, startedAt } = task;
     const deviceId = computerOf(task);
@@ -94,8 +99,8 @@ export class HomeCommits {
         ...(startedAt !== null && { startedAt }),
       });
       const { kept } = await computers.ask(deviceId, 'amx:working-copy:keep', { task: id });
-      if (kept !== null && repoDir !== '') {
-        const here = await this.#fetch(task, { of: 'kept' }, keptRefFor(id));
+      if (kept !== null) {
+        const here = repoDir === '' ? null : await this.#fetch(task, { of: 'kept' }, keptRefFor(id));
         if (here !== kept) throw new Error('its work has not all arrived');
       }
       await computers.ask(deviceId, 'amx:working-copy:retire', { task: id, kept });
@@ -112,7 +117,7 @@ export class HomeCommits {
   async send(deviceId: string, task: string, repoDir: string, headSha: string): Promise<WorkingCopyBase> {
     const { computers, paths } = this.#host;
     const folder = join(crewmatePlacedDir(paths, task), 'bundles');
-    const bundles = new Bundles(folder);
+    const bundles = new Bundles(folder, this.#bundling);
     const { fetched } = await defaultBranchOf(repoDir);
     const without = fetched === null ? [] : [fetched];
     try {

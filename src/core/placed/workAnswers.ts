@@ -39,7 +39,7 @@ export interface CrewOfAnswers {
 
 export interface WorkAnswersHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'get'>;
-  readonly computers: Pick<WorkComputers, 'ask' | 'settled'>;
+  readonly computers: Pick<WorkComputers, 'ask' | 'settled' | 'throughBreaks'>;
   readonly sessions: Pick<PlacedSessions, 'events' | 'foldersThere' | 'heldSession'>;
   readonly store: Pick<PlacedStore, 'answerOf' | 'dropAnswer' | 'keepAnswer'>;
   readonly copies: Pick<RecordCopy, 'bring'>;
@@ -93,12 +93,19 @@ export class WorkAnswers {
     }
     // What was open when either side was restarted is open again behind that.
     await computers.settled(deviceId);
-    const task = tasks.get(taskId);
-    if (task?.deviceId !== deviceId) throw new Error(NO_PLACED_TASK);
-    if (isClosedTask(task) || sessions.heldSession(taskId) === undefined) {
-      throw new Error("The task's conversation is not open here.");
-    }
+    const task = this.#served(deviceId, channel, taskId);
     return (await this.#once(task, channel as CallChannel, request as WorkRequest<CallChannel>)) as never;
+  }
+
+  /** The task as it is now, if that computer may still ask for it. */
+  #served(deviceId: string | null, channel: WorkChannel, taskId: string): TaskRecord {
+    const { tasks, sessions } = this.#host;
+    const task = tasks.get(taskId);
+    if (deviceId === null || task?.deviceId !== deviceId) throw new Error(NO_PLACED_TASK);
+    // The end of a job also wakes a crewmate whose conversation nobody holds any more.
+    const isOpen = channel === 'amx:work:job-exit' || sessions.heldSession(taskId) !== undefined;
+    if (isClosedTask(task) || !isOpen) throw new Error("The task's conversation is not open here.");
+    return task;
   }
 
   /** Carries the call out, or answers as it was answered before. One that is asked again while it runs is joined. */
@@ -146,9 +153,12 @@ export class WorkAnswers {
         `The home was restarted during this call, and nobody knows what it still did. ${changeRecoveryCheck(channel)}`,
       );
     }
+    // Until all that it rests on is here, nothing was done, and it can come again.
+    await this.#bringFiles(task, channel, request);
+    const now = this.#served(task.deviceId, channel, task.id);
     ledger.begin({ callId, channel, digest });
     try {
-      const answer = await this.#carryOut(task, channel, request);
+      const answer = await this.#carryOut(now, channel, request);
       settle({ answer });
       return answer;
     } catch (error) {
@@ -178,7 +188,6 @@ export class WorkAnswers {
       });
       return { ok: true };
     }
-    await this.#bringFiles(task, channel, request);
     const carryOut = TOOL_CALLS[channel] as (
       tools: CrewmateToolDelegate,
       asked: typeof request,
@@ -189,21 +198,28 @@ export class WorkAnswers {
     if (there === undefined || task.deviceId === null) return carried();
     const here = crewmateEvidenceDir(this.#host.paths, task.id);
     const places = { deviceId: task.deviceId, task: task.id, here, there };
-    return withFilesBack(this.#host.computers, places, carried as () => Promise<{ ok: true; text: string }>);
+    return withFilesBack(
+      this.#host.computers,
+      places,
+      this.#closing.signal,
+      carried as () => Promise<{ ok: true; text: string }>,
+    );
   }
 
-  /** What the call names lies there, and is read here. */
+  /** What the call names lies there, and is read here. Its crewmate waits for that, however often the line breaks. */
   async #bringFiles(
     task: TaskRecord,
-    channel: ToolChannel,
+    channel: CallChannel,
     request: WorkRequest<CallChannel>,
   ): Promise<void> {
-    const { copies, commits } = this.#host;
+    const { computers, copies, commits } = this.#host;
     const { deviceId } = task;
     if (deviceId === null) return;
-    if (READS_COMMITS.has(channel)) await commits.bring(task);
-    if ('copied' in request && request.copied) await copies.bring(deviceId, task.id, 'evidence');
-    if ('card' in request && request.card.pictures?.length) await copies.bring(deviceId, task.id, 'cards');
+    await computers.throughBreaks(deviceId, this.#closing.signal, async () => {
+      if (READS_COMMITS.has(channel)) await commits.bring(task);
+      if ('copied' in request && request.copied) await copies.bring(deviceId, task.id, 'evidence');
+      if ('card' in request && request.card.pictures?.length) await copies.bring(deviceId, task.id, 'cards');
+    });
   }
 
   #ledgerOf(taskId: string): CallLedger {

@@ -91,10 +91,19 @@ export class WorkComputers {
     signal: AbortSignal,
     ...request: WorkOrderRequest<Channel>
   ): Promise<WorkOrderResponse<Channel>> {
+    return this.throughBreaks(deviceId, signal, () => this.ask(deviceId, channel, ...request));
+  }
+
+  /** Does something over the line that can be done again from its start, as often as the line breaks in the middle of it. */
+  async throughBreaks<Answer>(
+    deviceId: string,
+    signal: AbortSignal,
+    work: () => Promise<Answer>,
+  ): Promise<Answer> {
     for (;;) {
       await this.settled(deviceId, signal);
       try {
-        return await this.ask(deviceId, channel, ...request);
+        return await work();
       } catch (error) {
         if (!(error instanceof DeviceOutOfReachError)) throw error;
         signal.throwIfAborted();

@@ -66,6 +66,15 @@ export class PlacedStore {
     });
   }
 
+  /** The task has ended there, and nobody asks for any of it again. */
+  forget(taskId: string): void {
+    this.#db.transaction(() => {
+      for (const table of ['placed_work', 'placed_answers']) {
+        prepared(this.#db, `DELETE FROM ${table} WHERE task_id = ?`).run(taskId);
+      }
+    });
+  }
+
   #save(taskId: string, deviceId: string, { kept, orders }: PlacedWorkRow): void {
     prepared(
       this.#db,

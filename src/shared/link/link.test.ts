@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { joinDialAddress, splitDialAddress } from './dialAddress.ts';
 import { clientFrameSchema } from './frames.ts';
+import { placedStateSchema } from './placedSession.ts';
 import { asked, commitSchema, placedTaskFolders } from './placedWork.ts';
 
 test('an address is dialled only when it has a host and a port', () => {
@@ -32,6 +33,12 @@ test('the id of placed work names a folder, and nothing above it', () => {
   assert.ok(commitSchema.safeParse('a'.repeat(64)).success);
   for (const none of ['a'.repeat(41), 'A'.repeat(40)])
     assert.equal(commitSchema.safeParse(none).success, false);
+});
+
+test('a conversation on another computer has an id that leads to no other file', () => {
+  const fits = (sessionId: string) => placedStateSchema.safeParse({ sessionId, streaming: false }).success;
+  assert(fits('0195a7c2-1f0e-7c53-9d40-2f7a'));
+  for (const none of ['', '..', '../other', 'a/b', 'a\\b', '.x']) assert(!fits(none), none);
 });
 
 test('a frame may say more than this version knows, and a refusal says why', () => {

@@ -35,7 +35,8 @@ export type PlacedSpec = Readonly<z.infer<typeof placedSpecSchema>>;
 
 /** A conversation as it is now. */
 export const placedStateSchema = z.object({
-  sessionId: z.string().min(1),
+  /** The home names files by it. */
+  sessionId: z.string().regex(/^[\w-][\w.-]{0,199}$/),
   /** The file of its record, by its name in the task's `sessions` folder; absent until there is one. */
   record: placedFileNameSchema.optional(),
   model: servedModelSchema.optional(),
