@@ -4,7 +4,7 @@ import type { ChannelCall } from './taskChannel.ts';
 
 export interface OutlastingCommandsOptions<Answer extends object> {
   readonly serve: (call: ChannelCall) => Promise<Answer>;
-  /** How long a command may take whose shell waits for ever. */
+  /** How long a command may take that no shell's time ends, and one that has outlasted its shell. */
   readonly limitMs: number;
   /** What is told of one that took longer: nobody can know what came of it. */
   readonly tooLong: (command: string) => string;
@@ -59,15 +59,21 @@ export class OutlastingCommands<Answer extends object> {
   #keep(task: string, command: string, answer: Promise<Answer>): void {
     const kept: Outlasting<Answer> = { command };
     this.#outlasting.set(task, [...(this.#outlasting.get(task) ?? []), kept]);
-    answer.then(
-      (value) => {
-        kept.reply = { kind: 'earlier', command, answer: value };
-      },
-      (error: unknown) => {
+    const { limitMs, tooLong } = this.#options;
+    // One that never ends would have all others of its task wait for ever.
+    const settled = settledWithin(
+      answer.then((value) => ({ value })),
+      limitMs,
+    );
+    settled
+      .then((inTime) => {
+        if (!inTime) throw new Error(tooLong(command));
+        kept.reply = { kind: 'earlier', command, answer: inTime.value };
+      })
+      .catch((error: unknown) => {
         const why = error instanceof Error ? error.message : String(error);
         const text = `Your earlier ${command} failed, and this command was not run: ${why}`;
         kept.reply = { kind: 'failed', text, code: 'FAILED' };
-      },
-    );
+      });
   }
 }

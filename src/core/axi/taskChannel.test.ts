@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { decode } from '@toon-format/toon';
 import { makePages } from '../../../scripts/pages.ts';
@@ -84,9 +85,9 @@ test('what outlasts its shell goes on once, and its answer comes with the next c
   const commands = new OutlastingCommands({
     serve: ({ command }) => {
       ran.push(command);
-      return command === 'click' ? done.promise : command === 'stuck' ? new Promise<never>(() => {}) : here;
+      return command === 'click' ? done.promise : here;
     },
-    limitMs: 50,
+    limitMs: 60_000,
     tooLong: (command) => `${command} took too long`,
   });
   const here = Promise.resolve({ text: 'here' });
@@ -101,9 +102,28 @@ test('what outlasts its shell goes on once, and its answer comes with the next c
   await done.promise;
   assert.deepEqual(await ask('look'), { kind: 'earlier', command: 'click', answer: { text: 'clicked' } });
   assert.deepEqual(await ask('look'), { kind: 'answer', answer: { text: 'here' } });
-  assert.deepEqual(await ask('stuck'), { kind: 'failed', text: 'stuck took too long', code: 'FAILED' });
-  assert.equal((await ask('look')).kind, 'answer');
-  assert.deepEqual(ran, ['click', 'look', 'look', 'stuck', 'look']);
+  assert.deepEqual(ran, ['click', 'look', 'look']);
+});
+
+test('a command that never ends holds its task up no longer than any other may take', async () => {
+  const commands = new OutlastingCommands({
+    serve: async ({ command }) => (command === 'stuck' ? new Promise<never>(() => {}) : {}),
+    ...{ limitMs: 50, tooLong: (command) => `${command} took too long` },
+  });
+  const call = {
+    task: 'T1',
+    op: 'page.do',
+    input: {},
+    cwd: '/',
+    pid: 1,
+    signal: new AbortController().signal,
+  };
+  const ask = (command: string, timeLeft?: number) => commands.serves({ ...call, command, timeLeft });
+  await assert.rejects(ask('stuck'), /^Error: stuck took too long$/);
+  assert.deepEqual(await ask('stuck', 0), { kind: 'running', command: 'stuck' });
+  await wait(200);
+  const { kind, text } = (await ask('look')) as { kind: string; text?: string };
+  assert.deepEqual([kind, text?.includes('stuck took too long')], ['failed', true]);
 });
 
 test("a task's shell runs the secrets command with nothing but a search path", async (t) => {

@@ -44,7 +44,10 @@ test("a kept job's life: checked, not removed, forgotten or gone with its files"
 
   const failed = await kept.remove('t1-s2', say);
   assert.deepEqual(failed.job?.removeFailed, { at: 5, outcome: 'failed', exitCode: 3 });
-  assert.deepEqual(await kept.remove('t1-s1', say), { id: 't1-s1', removed: true });
+  const both = [kept.remove('t1-s1', say), kept.remove('t1-s1', say), kept.check('t1-s1')];
+  const [first, ...late] = await Promise.allSettled(both);
+  assert.deepEqual(first, { status: 'fulfilled', value: { id: 't1-s1', removed: true } });
+  for (const one of late) assert.match(String(one.status === 'rejected' && one.reason), /not in the list/);
   kept.forget('t1-s2', say);
   assert.deepEqual(
     ['s1', 's2'].map((id) => existsSync(join(keptRoot, `t1-${id}`))),

@@ -7,6 +7,7 @@ import {
   keptJobStaysUnreachable,
 } from '../../shared/i18n/messages.ts';
 import type { KeptJobCheck, KeptJobsView, KeptJobView } from '../../shared/records/keptJob.ts';
+import { QueuesOfOne } from '../common/queueOfOne.ts';
 import type { KeptJobOrder } from '../running/keptJobHere.ts';
 import type { CommandOutcome } from '../running/taskCommand.ts';
 import type { KeptJob, KeptJobs } from './keptJobs.ts';
@@ -23,9 +24,18 @@ export interface KeptRunningHost {
 
 type Say = (words: string) => void;
 
+interface RemovedJob {
+  readonly id: string;
+  readonly removed: boolean;
+  /** As it stands now, where it stays. */
+  readonly job?: KeptJobView;
+}
+
 /** The jobs that outlived their tasks, for the captain to look after. */
 export class KeptRunning {
   readonly #host: KeptRunningHost;
+  /** One command of a job at a time: a check would make the folder anew that a removal has just taken away. */
+  readonly #commands = new QueuesOfOne<string>();
 
   constructor(host: KeptRunningHost) {
     this.#host = host;
@@ -35,7 +45,15 @@ export class KeptRunning {
     return { jobs: this.#host.jobs.list().map((job) => this.#view(job)) };
   }
 
-  async check(id: string): Promise<KeptJobView> {
+  check(id: string): Promise<KeptJobView> {
+    return this.#commands.run(id, () => this.#check(id));
+  }
+
+  remove(id: string, say: Say): Promise<RemovedJob> {
+    return this.#commands.run(id, () => this.#remove(id, say));
+  }
+
+  async #check(id: string): Promise<KeptJobView> {
     const job = this.#find(id);
     const ran = await this.#run(job, 'check');
     const outcome: KeptJobCheck['outcome'] =
@@ -44,7 +62,7 @@ export class KeptRunning {
     return this.#view(this.#change(job, (one) => ({ ...one, checked })) ?? { ...job, checked });
   }
 
-  async remove(id: string, say: Say) {
+  async #remove(id: string, say: Say): Promise<RemovedJob> {
     const job = this.#find(id);
     const ran = await this.#run(job, 'remove');
     const { label } = job;
