@@ -3,6 +3,8 @@
 import { installMainProcessErrorHandlers } from './processErrors.ts';
 
 installMainProcessErrorHandlers();
+// Whoever read what this program prints may be gone. To log that would fail in the same way, again and again.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 const { launch } = await import('./launch/launch.ts');
 const exitCode = await launch().catch(async (error) => {
   console.error('[ambrovex] the start failed:', error);
