@@ -27,7 +27,7 @@ interface BrowserServices {
   /** Absent where the host can open no pages. */
   readonly taskBrowsers:
     | {
-        readonly browsers: Pick<TaskBrowsers, 'stopByCaptain'>;
+        readonly browsers: Pick<TaskBrowsers, 'current' | 'resize' | 'stopByCaptain'>;
         readonly hands: CaptainHands;
         readonly opens: CaptainOpens;
         readonly feed: PageFeed;
@@ -58,8 +58,12 @@ export function browserHandlers({ privateSites, taskBrowsers: all, cards, tasks,
       if (viewer) all?.feed.unwatch(taskId, viewer);
       return OK;
     },
-    'amx:browser:size': async (taskId, size) =>
-      all ? refusedUnless(await all.feed.resize(taskId, size), taskBrowserNotRunning) : none,
+    async 'amx:browser:size'(taskId, size) {
+      if (!all) return none;
+      const browser = all.browsers.current(taskId);
+      if (browser) await all.browsers.resize(browser, size);
+      return refusedUnless(browser !== undefined, taskBrowserNotRunning);
+    },
     'amx:browser:take': async (...browser) => (await all?.hands.takeControl(...browser)) ?? none,
     'amx:browser:return': async (...browser) => (await all?.hands.returnControl(...browser)) ?? none,
     'amx:browser:input': async (...inputs) => (await all?.hands.input(...inputs)) ?? none,

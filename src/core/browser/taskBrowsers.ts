@@ -3,6 +3,7 @@ import {
   TASK_BROWSER_PAGE,
   type TaskBrowserFact,
   type TaskBrowserHandle,
+  type TaskBrowserSize,
   type TaskBrowserStop,
 } from '../../shared/browser/taskBrowser.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
@@ -250,7 +251,17 @@ export class TaskBrowsers {
     } else if (wasWithCaptain) {
       for (const page of browser.pages) page.forget(this.newBook(browser.taskId));
       this.used(browser);
+      // It had the size of the captain's window.
+      void this.resize(browser, TASK_BROWSER_PAGE);
     }
+    this.changed(browser.taskId);
+  }
+
+  /** All its pages take that size. */
+  async resize(browser: OpenBrowser, size: TaskBrowserSize): Promise<void> {
+    if (browser.size.width === size.width && browser.size.height === size.height) return;
+    browser.size = size;
+    await Promise.allSettled(browser.pages.map(({ page }) => page.resize(size)));
     this.changed(browser.taskId);
   }
 

@@ -264,8 +264,13 @@ test('a page makes pictures only while a window watches it, and of the page that
   const second = await first.opensPage('https://login.example/');
   feed.follow('t');
   assert.deepEqual([first.did.at(-1), second?.did.at(-1)], ['unwatch', 'watch']);
-  assert(await feed.resize('t', { width: 800, height: 600 }));
-  assert.deepEqual([first.size.width, second?.size.width], [800, 800]);
+  const browser = browsers.current('t');
+  assert(browser);
+  browsers.handTo(browser, 'captain');
+  await browsers.resize(browser, { width: 1900, height: 1000 });
+  assert.deepEqual([first.size.width, second?.size.width], [1900, 1900]);
+  browsers.handTo(browser, undefined);
+  assert.deepEqual([first.size.width, second?.size.width], [1280, 1280], 'its crewmate’s own');
   for (const end of gone) end();
   assert.equal(second?.did.at(-1), 'unwatch');
 });

@@ -1,4 +1,4 @@
-import type { TaskBrowserFrame, TaskBrowserSize } from '../../../shared/browser/taskBrowser.ts';
+import type { TaskBrowserFrame } from '../../../shared/browser/taskBrowser.ts';
 import type { BrowserViewer } from '../../actor.ts';
 import { settledWithin } from '../../common/settledWithin.ts';
 import type { OpenPage } from '../openBrowser.ts';
@@ -57,18 +57,6 @@ export class PageFeed {
     watched.page = page;
     watched.last = undefined;
     watched.end = page?.page.watch((picture) => this.#show(taskId, watched, page, picture)) ?? (() => {});
-  }
-
-  /** All pages of the task's browser take that size. False where it has none. */
-  async resize(taskId: string, size: TaskBrowserSize): Promise<boolean> {
-    const browser = this.#browsers.current(taskId);
-    if (!browser) return false;
-    const { width, height } = browser.size;
-    if (width === size.width && height === size.height) return true;
-    browser.size = size;
-    await Promise.allSettled(browser.pages.map(({ page }) => page.resize(size)));
-    this.#browsers.changed(taskId);
-    return true;
   }
 
   /** Settles once the windows have it, and only then the next picture is made. */

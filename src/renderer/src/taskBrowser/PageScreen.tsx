@@ -13,11 +13,15 @@ import {
   taskBrowserNotWatching,
   taskBrowserPage,
 } from '../../../shared/i18n/messages.ts';
+import { ignored } from '../common/ignored.ts';
 import { takeEscape } from '../frameRealm/escapeInFrame.ts';
 import { isView } from '../state/home/place.ts';
 import { useShellStore } from '../state/shell.ts';
 import { PagePointing } from './PagePointing.tsx';
-import { inputSender, keyInput, modifiersOf, pagePoint, pointerInput } from './pageInput.ts';
+import { inputSender, keyInput, modifiersOf, pagePoint, pageSizeIn, pointerInput } from './pageInput.ts';
+
+/** While somebody drags the window's edge, its page stays as it is. */
+const SIZE_SETTLES_MS = 200;
 
 export interface PageScreenProps {
   readonly taskId: string;
@@ -46,6 +50,7 @@ export function PageScreen({
   const room = useRef<HTMLDivElement>(null);
   const computer = useShellStore(({ thisMac }) => (isView(thisMac) ? thisMac.name : ''));
   const scale = useScale(room, frame, isActual);
+  useOwnSize(room, taskId, isMine && !isActual);
   if (!frame) {
     return (
       <div ref={room} className="task-browser-screen" data-browser-screen>
@@ -155,6 +160,28 @@ function isEscapeSent(send: ReturnType<typeof inputSender>): true {
 }
 
 const NO_MODIFIERS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
+
+/** A page in the captain's hands fills the room that it is shown in. One that they only watch stays as it is. */
+function useOwnSize(room: { readonly current: HTMLElement | null }, taskId: string, isFitted: boolean): void {
+  useEffect(() => {
+    const element = room.current;
+    if (!element || !isFitted) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const fit = () => {
+      const size = pageSizeIn(element.clientWidth, element.clientHeight);
+      if (size) ambrovex.browser.size(taskId, size).catch(ignored);
+    };
+    const sizes = new ResizeObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(fit, SIZE_SETTLES_MS);
+    });
+    sizes.observe(element);
+    return () => {
+      clearTimeout(timer);
+      sizes.disconnect();
+    };
+  }, [room, taskId, isFitted]);
+}
 
 /** How much smaller than itself a page is drawn so that the room holds it. */
 function useScale(

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { CALM, PageStage } from '../../../../test/standins/page.ts';
-import type { TaskBrowserFact, TaskBrowserInput } from '../../../shared/browser/taskBrowser.ts';
+import type {
+  TaskBrowserFact,
+  TaskBrowserInput,
+  TaskBrowserSize,
+} from '../../../shared/browser/taskBrowser.ts';
 import type { TaskBoard } from '../../../shared/records/taskBoard.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 
@@ -26,6 +30,7 @@ const TASK = {
 
 const asked: unknown[][] = [];
 const inputs: TaskBrowserInput[] = [];
+const sizes: TaskBrowserSize[] = [];
 const noted =
   (name: string) =>
   (...args: unknown[]) => {
@@ -39,6 +44,10 @@ const stage = new PageStage(CALM, {
   'amx:tasks:detail': () => TASK,
   'amx:browser:watch': () => ({ watching: true }),
   'amx:browser:unwatch': () => ({ ok: true }),
+  'amx:browser:size': (_task, size) => {
+    sizes.push(size);
+    return { ok: true };
+  },
   'amx:browser:take': noted('take'),
   'amx:browser:return': noted('return'),
   'amx:browser:reopen': () => ({ ok: false, text: 'Four are open.' }),
@@ -79,7 +88,7 @@ test('the captain watches, takes, uses and returns a task’s page, and points a
   await until(`${found('[data-browser-control=take]')}`);
   while (asked.length === 0) await person.read('0');
   assert.deepEqual(asked.splice(0), [['take', 't1', HANDLE]]);
-  assert.equal(inputs.length, 0, 'whoever watches sends nothing');
+  assert.deepEqual([inputs, sizes], [[], []], 'whoever watches sends nothing');
   told({ ...OPEN, control: 'captain', kept: true, keepAs: 'shop.example' });
   await until(`document.activeElement === ${PAGE} && ${found('[data-browser-state=captain]')}`);
   await person.press('a');
@@ -99,6 +108,15 @@ test('the captain watches, takes, uses and returns a task’s page, and points a
   assert.deepEqual(typed.slice(0, 5), ['down a', 'up a', 'down Escape', 'up Escape', 'pasted']);
   const press = inputs.find((one) => one.kind === 'pointer' && one.type === 'down');
   assert(press?.kind === 'pointer' && Math.abs(press.x - 320) <= Number(place) + 1);
+
+  while (sizes.length === 0) await person.read('0');
+  const room = await person.read(`(({ clientWidth, clientHeight }) => clientWidth / clientHeight)(
+    ${found('[data-browser-screen]')})`);
+  const [{ width, height } = assert.fail()] = sizes;
+  assert(
+    width >= 1280 && height >= 800 && Math.abs(width / height - Number(room)) < 0.01,
+    'it fills its room',
+  );
 
   command('browser.control');
   await until(found('[data-browser-return=asking]'));

@@ -1,4 +1,10 @@
-import type { TaskBrowserFrame, TaskBrowserInput } from '../../../shared/browser/taskBrowser.ts';
+import {
+  TASK_BROWSER_PAGE,
+  type TaskBrowserFrame,
+  type TaskBrowserInput,
+  type TaskBrowserSize,
+  taskBrowserSizeSchema,
+} from '../../../shared/browser/taskBrowser.ts';
 
 interface Modified {
   readonly altKey: boolean;
@@ -19,6 +25,14 @@ export function pagePoint(
     x: Math.round(((clientX - picture.left) / (picture.width || 1)) * width),
     y: Math.round(((clientY - picture.top) / (picture.height || 1)) * height),
   };
+}
+
+/** The size at which a page fills a room: never smaller than it opens, so that a narrow room only shows it smaller. */
+export function pageSizeIn(width: number, height: number): TaskBrowserSize | undefined {
+  if (width <= 0 || height <= 0) return undefined;
+  const scale = Math.min(1, width / TASK_BROWSER_PAGE.width, height / TASK_BROWSER_PAGE.height);
+  const size = { width: Math.round(width / scale), height: Math.round(height / scale) };
+  return taskBrowserSizeSchema.safeParse(size).data;
 }
 
 export function pointerInput(
