@@ -120,20 +120,14 @@ export class UsageConnection {
       if (wanted.headers.some(({ value }) => value) && !keys.offered()) return refused('no-secrets');
 
       const fresh: string[] = [];
-      const headers: Record<string, string> = {};
-      for (const { name, value } of wanted.headers) {
-        const ref = value
-          ? await keys.keepHidden(`Usage reporting: ${name}`, value, { keptFor: 'usage-report' })
-          : keptFor(kept, name);
-        if (ref === undefined) {
+      let next: Connection;
+      try {
+        const headers = await this.#keepHeaders(wanted.headers, kept, fresh);
+        if (headers === 'locked') {
           await this.#forget(fresh);
           return refused('secrets-locked');
         }
-        if (value) fresh.push(ref);
-        headers[name] = ref;
-      }
-      const next: Connection = { endpoint, format: wanted.format, withWords: wanted.withWords, headers };
-      try {
+        next = { endpoint, format: wanted.format, withWords: wanted.withWords, headers };
         this.#file.write(next);
       } catch (error) {
         await this.#forget(fresh);
@@ -143,7 +137,7 @@ export class UsageConnection {
       this.#connection = next;
       this.#headers = undefined;
       this.#answers.clear();
-      const named = Object.values(headers);
+      const named = Object.values(next.headers);
       await this.#forget(Object.values(before?.headers ?? {}).filter((ref) => !named.includes(ref)));
       return { saved: true };
     });
@@ -265,6 +259,24 @@ export class UsageConnection {
     const host = hostname.replace(/^\[|\]$/g, '');
     const addresses = isIP(host) ? [host] : await this.#resolver(host).catch(() => []);
     return addresses.length === 0 ? 'not-found' : placeProblemOf(protocol, addresses);
+  }
+
+  /** Keeps the new values, whose references it adds to `fresh`, and answers each header's reference. */
+  async #keepHeaders(
+    wanted: UsageConnectionSave['headers'],
+    kept: Connection['headers'],
+    fresh: string[],
+  ): Promise<Connection['headers'] | 'locked'> {
+    const headers: Record<string, string> = {};
+    for (const { name, value } of wanted) {
+      const ref = value
+        ? await this.#options.keys.keepHidden(`Usage reporting: ${name}`, value, { keptFor: 'usage-report' })
+        : keptFor(kept, name);
+      if (ref === undefined) return 'locked';
+      if (value) fresh.push(ref);
+      headers[name] = ref;
+    }
+    return headers;
   }
 
   async #releaseHeaders(

@@ -165,6 +165,13 @@ test('a refused save keeps what was, and no value ever lies in the file', async 
     problem: 'secrets-locked',
   });
   keys.state.locked = false;
+  const { keepHidden } = keys;
+  keys.keepHidden = async (label, value) => {
+    if (label.endsWith('x-broken')) throw new Error('The disk is full.');
+    return keepHidden(label, value);
+  };
+  const broken = [...headers, { name: 'x-broken', value: 'x' }];
+  await assert.rejects(save({ endpoint: 'https://tool.example', headers: broken }), /disk is full/);
   assert.equal(connection.view().connection?.endpoint, 'https://inner.example');
   assert.deepEqual([...keys.values], [[ref, KEY]], 'the old address still has its key');
   assert(!readFileSync(file, 'utf8').includes(KEY));
