@@ -11,6 +11,7 @@ import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit, JobManager } from '../jobs/jobManager.ts';
 import type { CallJournal } from '../storage/callJournal.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import { closedTasks } from '../tasks/closedTasks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
@@ -32,6 +33,7 @@ export interface StartedCrew {
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
   readonly panelWork: Pick<PanelWork, 'watch'>;
   readonly leftRunning: Pick<LeftRunning, 'goOn'>;
+  readonly closedCopies: Pick<ClosedCopies, 'removeLeftBehind'>;
   readonly repetition: Pick<CrewRepetition, 'closed' | 'look'>;
   readonly callJournal: Pick<CallJournal, 'close'>;
   readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
@@ -74,7 +76,7 @@ export function startCrew(services: StartedCrew): void {
   for (const { taskId } of cards.snapshot()) if (taskId !== undefined) tasks.placement.settleGate(taskId);
   closing.defer(services.secretNews.subscribe((taskId) => void turns.serveLane(taskId)));
   costLimits.checkAll();
-  void services.leftRunning.goOn();
+  void finishCloses(services);
   const follow: CoreEventSink = (...push) => {
     if (push[0] !== 'amx:event') return;
     services.crewLiveText.apply(push[1]);
@@ -148,4 +150,15 @@ export function startCrew(services: StartedCrew): void {
   });
   // The rest of the home is put together first.
   queueMicrotask(() => void watch.sweepInbox());
+}
+
+/** What the end of the last run cut short. The stops of a task may need its working copy, which goes after them. */
+async function finishCloses({ leftRunning, closedCopies }: StartedCrew): Promise<void> {
+  for (const finish of [() => leftRunning.goOn(), () => closedCopies.removeLeftBehind()]) {
+    try {
+      await finish();
+    } catch (error) {
+      console.error('[crew] What an earlier run left of closed tasks could not be cleared away:', error);
+    }
+  }
 }

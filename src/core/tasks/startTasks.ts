@@ -35,7 +35,4 @@ export function startTasks({
   closing.defer(() => closedTaskFiles.settled());
   closing.defer(closedTaskFiles.watch());
   closing.defer(ticker.register('closed task files', FILES_PERIOD_MS, () => closedTaskFiles.ask()));
-  closedCopies.removeLeftBehind().catch((error: unknown) => {
-    console.error('[tasks] Working copies of an earlier run could not be looked for:', error);
-  });
 }

@@ -1,10 +1,18 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+import { repositoriesFolder, repository } from '../../../../test/standins/gitRepos.ts';
+import { testCore, testFolder, testHost } from '../../../../test/standins/testCore.ts';
 import { TestTasks } from '../../../../test/standins/testTasks.ts';
 import type { LeftBehindFacts } from '../../../shared/records/leftBehind.ts';
-import type { LeftoversReport } from '../../running/leftBehind.ts';
+import { appPathsFor } from '../../common/paths.ts';
+import { LeftBehind, type LeftBehindHost, type LeftoversReport } from '../../running/leftBehind.ts';
+import { openDatabase } from '../../storage/database.ts';
+import { TaskService } from '../../tasks/taskService.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
+import { workspaceService } from '../../workspace/workspaceService.ts';
 import { LeftRunning } from './leftRunning.ts';
 
 test('the record says what came of what a task left, and the steerwright hears of what is still there', async () => {
@@ -84,4 +92,32 @@ test('what could not be swept up is told, whatever went wrong', async (t) => {
   assert.equal(tasks.lastLine('t2'), 'could not stop what its crewmate had left running: The disk is full');
   const [wake] = wakes;
   assert.match(wake ? renderWake(wake) : '', /is closed\. What .* can not be read.*list\.unreadable/);
+});
+
+test('a stop that the last run of the app still owed finds the working copy that it needs', async (t) => {
+  const projects = repositoriesFolder();
+  const userData = testFolder(t);
+  const repoDir = repository(join(projects, 'project'), { compose: 'a' });
+  const paths = appPathsFor(userData);
+  const tasks = new TaskService({ db: openDatabase(userData) });
+  tasks.create({ id: 'a', title: 'Serve', prompt: '', repoId: null });
+  tasks.starts.claimForDispatch('a');
+  const workspace = workspaceService(paths, { pool: false });
+  const { cwd, branch } = await workspace.createTaskWorktree('a', { repoDir });
+  tasks.starts.dispatch('a', {
+    ...{ repoDir, worktreeDir: cwd, branch },
+    ...{ accountId: null, assignee: 'crewmate 1' },
+  });
+  const left = new LeftBehind({ paths, keptRoot: projects } as unknown as LeftBehindHost);
+  left.declaredBy('a').declareStop({ label: 'disk', command: `sleep 0.7; cat ${cwd}/compose`, cwd });
+  tasks.close('a', { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  const { services } = await testCore(t, testHost(userData));
+  while (services.tasks.get('a')?.workspaceState !== 'removed' || left.declares('a')) await wait(20);
+  assert.match(
+    services.tasks
+      .timeline('a')
+      .map(({ text }) => text)
+      .join('\n'),
+    /^stopped: disk$/m,
+  );
 });
