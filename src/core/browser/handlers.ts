@@ -5,6 +5,7 @@ import {
   taskBrowserNoPageOnCard,
   taskBrowserNotRunning,
   taskBrowserPageGone,
+  taskBrowserPointTheirs,
   taskBrowserProjectGone,
   taskBrowserSignInGone,
   taskBrowserSiteAddress,
@@ -17,9 +18,12 @@ import type { CaptainHands } from './captain/captainHands.ts';
 import type { CaptainOpens } from './captain/captainOpens.ts';
 import type { KeptProfile } from './captain/keptProfile.ts';
 import type { PageFeed } from './captain/pageFeed.ts';
+import { pictureToMark } from './captain/pictureToMark.ts';
 import { hasProjectPage } from './captain/projectFolder.ts';
 import type { WebSignIns } from './captain/webSignIns.ts';
+import { isWithCaptain } from './openBrowser.ts';
 import type { PrivateSites } from './privateSites.ts';
+import { eyesFor } from './reading/crewEyes.ts';
 import type { TaskBrowsers } from './taskBrowsers.ts';
 
 interface BrowserServices {
@@ -57,6 +61,13 @@ export function browserHandlers({ privateSites, taskBrowsers: all, cards, tasks,
       const viewer = currentViewer();
       if (viewer) all?.feed.unwatch(taskId, viewer);
       return OK;
+    },
+    async 'amx:browser:still'(taskId) {
+      const browser = all?.browsers.current(taskId);
+      if (!browser) return { ok: false, text: taskBrowserNotRunning() };
+      if (!eyesFor(browser).isCareful) return OK;
+      const png = isWithCaptain(browser) ? undefined : await pictureToMark(browser);
+      return png ? { ok: true, png: png.toString('base64') } : { ok: false, text: taskBrowserPointTheirs() };
     },
     async 'amx:browser:size'(taskId, size) {
       if (!all) return none;

@@ -35,6 +35,15 @@ export const browserRequests = {
   /** Shows the window what the task's page looks like, until it is unwatched or the window goes. */
   'amx:browser:watch': { request: oneTask, response: z.object({ watching: z.boolean() }), ...viewsRead },
   'amx:browser:unwatch': { request: oneTask, response: okSchema, ...viewsRead },
+  /** What the captain points at, as the task's crewmate may see it; without a picture where that is all of the page. */
+  'amx:browser:still': {
+    request: oneTask,
+    response: z.union([
+      z.object({ ok: z.literal(true), png: z.string().optional() }),
+      z.object({ ok: z.literal(false), text: z.string() }),
+    ]),
+    ...viewsRead,
+  },
   'amx:browser:size': {
     request: z.tuple([idSchema, taskBrowserSizeSchema]),
     response: outcomeSchema,

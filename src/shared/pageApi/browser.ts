@@ -14,6 +14,7 @@ export const browser = {
   signInRule: 'amx:browser:sign-in-rule',
   signIns: 'amx:browser:sign-ins',
   size: 'amx:browser:size',
+  still: 'amx:browser:still',
   stop: 'amx:browser:stop',
   take: 'amx:browser:take',
   unwatch: 'amx:browser:unwatch',

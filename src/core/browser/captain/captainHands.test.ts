@@ -10,6 +10,7 @@ import type { BrowserViewer } from '../../actor.ts';
 import { type BrowserReturned, CaptainHands } from './captainHands.ts';
 import { KeptProfile } from './keptProfile.ts';
 import { PageFeed } from './pageFeed.ts';
+import { pictureToMark } from './pictureToMark.ts';
 import { WebSignIns } from './webSignIns.ts';
 
 const SHOP = 'https://shop.example/';
@@ -249,6 +250,20 @@ test('a site asks the captain while they hold its page, and nobody else', async 
   await hands.returnControl('t', handle);
   assert.equal(await open_, false);
   assert(engine.openPages[0]?.did.includes('revoke'));
+});
+
+test('what the captain points at is covered where they typed, and not sent where it shows a key', async () => {
+  const { browsers, hands, open, shown } = handsHere();
+  const handle = await open('t');
+  await hands.takeControl('t', handle);
+  shown('t').show({ elements: [{ role: 'textbox', target: 4, name: 'Card', value: '4111 1111 1111 1111' }] });
+  await hands.returnControl('t', handle);
+  const browser = browsers.current('t');
+  assert(browser);
+  assert(await pictureToMark(browser));
+  assert.equal(shown('t').did.at(-1), 'capture 4');
+  shown('t').show({ elements: [{ role: 'StaticText', name: 'Your key: sk-live_4eC39HqLyjWDarjtT1' }] });
+  assert.equal(await pictureToMark(browser), undefined);
 });
 
 test('a page makes pictures only while a window watches it, and of the page that is selected', async () => {

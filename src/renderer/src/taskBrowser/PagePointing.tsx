@@ -6,6 +6,7 @@ import {
   noteBoxOrSpot,
   noteFreehandLine,
   notePointAt,
+  taskBrowserAskFailed,
   taskBrowserPage,
   taskBrowserPointFull,
   taskBrowserPointHint,
@@ -31,10 +32,23 @@ export interface PagePointingProps {
   readonly onDone: () => void;
 }
 
-/** Marks places on the page as it looked when the pointing began. Each mark waits with its comment for the crewmate. */
+/** Marks places on the page as it looked when the pointing began, and as its crewmate may see it. Each mark waits with its comment for the crewmate. */
 export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
   // The page goes on meanwhile, and the captain's words are about what they see.
-  const [still] = useState(frame);
+  const [still, setStill] = useState({ ...frame, type: 'image/jpeg' });
+  const [canMark, setCanMark] = useState(false);
+  const [refusal, setRefusal] = useState<string>();
+  useEffect(() => {
+    ambrovex.browser.still(taskId).then(
+      (answer) => {
+        if (!answer.ok) return setRefusal(answer.text);
+        const { png: picture } = answer;
+        if (picture !== undefined) setStill((shown) => ({ ...shown, picture, type: 'image/png' }));
+        setCanMark(true);
+      },
+      () => setRefusal(taskBrowserAskFailed()),
+    );
+  }, [taskId]);
   const [tool, setTool] = useState<MarkTool>('box');
   const [isFull, setFull] = useState(false);
   const sheet = useRef<HTMLButtonElement>(null);
@@ -47,10 +61,10 @@ export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
   const { pickAnnotation, queueNote } = shellStore.getState();
   const number = Math.max(0, ...notes.map(({ id = '' }) => marked[id]?.number ?? 0)) + 1;
   const size = { width: still.width, height: still.height };
-  const source = `data:image/jpeg;base64,${still.picture}`;
+  const source = `data:${still.type};base64,${still.picture}`;
   const marking = usePlaceMarking(size, tool, (drawn) => {
     const shown = sheet.current?.getBoundingClientRect();
-    if (!shown) return;
+    if (!shown || !canMark) return;
     if (!hasRoomForPicture(shellStore.getState(), queue)) return setFull(true);
     const id = crypto.randomUUID();
     const note: CardNote = {
@@ -124,7 +138,7 @@ export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
           ]}
         />
         <span role="status">
-          {isFull ? taskBrowserPointFull({ count: formatNumber(TURN_IMAGES_MAX) }) : hint}
+          {refusal ?? (isFull ? taskBrowserPointFull({ count: formatNumber(TURN_IMAGES_MAX) }) : hint)}
         </span>
       </div>
       {pick && (

@@ -48,6 +48,7 @@ const stage = new PageStage(CALM, {
     sizes.push(size);
     return { ok: true };
   },
+  'amx:browser:still': () => ({ ok: true }),
   'amx:browser:take': noted('take'),
   'amx:browser:return': noted('return'),
   'amx:browser:reopen': () => ({ ok: false, text: 'Four are open.' }),
