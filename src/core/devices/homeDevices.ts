@@ -1,9 +1,11 @@
 import { z } from 'zod';
-import { devicesNotListening, devicesUnknown } from '../../shared/i18n/messages.ts';
+import { devicesNotListening, devicesUnknown, devicesWorkSlow } from '../../shared/i18n/messages.ts';
 import type { DeviceView } from '../../shared/records/device.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
+import { deviceLabel } from '../../shared/words/deviceWords.ts';
 import { currentActor } from '../actor.ts';
 import type { RecordFile } from '../common/recordFile.ts';
+import { settledWithin } from '../common/settledWithin.ts';
 import type { CoreEventSink } from '../events.ts';
 import type { DeviceLink } from './deviceLink.ts';
 import type { DevicePairing, Invite, InviteRequest, JoinedFrom } from './devicePairing.ts';
@@ -15,6 +17,7 @@ export interface HomeDevicesOptions {
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly now: () => number;
   readonly seen: RecordFile<SeenDevices>;
+  readonly dropMs?: typeof DROP_MS;
 }
 
 /** When each device was last in reach, by its id. */
@@ -35,7 +38,10 @@ export interface Drop {
   readonly isForced: boolean;
 }
 
-/** Has to end well before a device goes; its refusal keeps the device. */
+/** How long a device may take to hand over what is there, and how long one that goes in any case. */
+const DROP_MS = { asked: 2 * 60_000, forced: 10_000 };
+
+/** Has to end well before a device goes; its refusal keeps the device, unless the captain gives up what is there. */
 export type BeforeDrop = (device: DeviceView, drop: Drop) => Promise<void>;
 
 /** The computers and phones that belong to this home. Every window hears the whole list after each change. */
@@ -109,7 +115,7 @@ export class HomeDevices {
     const { pairing } = this.#options;
     const device = this.list().find((one) => one.id === id);
     if (!device) throw new Error(devicesUnknown());
-    for (const before of this.#beforeDrop) await before(device, drop);
+    for (const before of this.#beforeDrop) await this.#mayDrop(before(device, drop), device, drop);
     if (pairing.holds(id)) pairing.remove(id, { farewell: true });
     if (this.#seenAt.delete(id)) this.#keepSeen();
     return device;
@@ -134,6 +140,20 @@ export class HomeDevices {
       ...(onThisMac && { onThisMac }),
       ...(found && { found }),
       ...(again && { again }),
+    });
+  }
+
+  /** Whoever has a stolen computer could have it answer nothing. What waits for it fails once it is cut off. */
+  async #mayDrop(before: Promise<void>, device: DeviceView, { isForced }: Drop): Promise<void> {
+    const { asked, forced } = this.#options.dropMs ?? DROP_MS;
+    const ended = before.then(() => true);
+    if (!isForced) {
+      if (!(await settledWithin(ended, asked)))
+        throw new Error(devicesWorkSlow({ device: deviceLabel(device) }));
+      return;
+    }
+    await settledWithin(ended, forced).catch((error: unknown) => {
+      console.error(`[devices] ${device.id} goes without what was to come first:`, error);
     });
   }
 
