@@ -1,6 +1,10 @@
 import { z } from 'zod';
+import { excerpt } from '../../shared/common/cutText.ts';
+import { oneLine } from '../../shared/common/oneLine.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import { optionalText, required } from './fields.ts';
+
+const LABEL_MAX = 80;
 
 export const DECLARE_RUNNING_TOOL = crewmateTool({
   name: 'declare_running',
@@ -19,7 +23,9 @@ export const DECLARE_RUNNING_TOOL = crewmateTool({
   }),
   bind: ({ onDeclareRunning }) =>
     onDeclareRunning &&
-    (async ({ label, stop, check, remove }, call) => {
+    (async ({ label: words, stop, check, remove }, call) => {
+      // It stands in lists, and in what the steerwright is told.
+      const label = excerpt(oneLine(words), LABEL_MAX);
       if (stop !== undefined && check === undefined && remove === undefined) {
         return onDeclareRunning({ label, stop }, call);
       }
