@@ -30,6 +30,8 @@ export const DATA_FOLDER = {
   accounts: 'computer',
   auth: 'computer',
   forges: 'computer',
+  /** The outside services that the captain connected, and the calls that wait for their click. */
+  integrations: 'computer',
   decisions: 'computer',
   /** Sealed with a key that the system of this computer keeps. */
   secrets: 'computer',

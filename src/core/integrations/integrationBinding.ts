@@ -1,6 +1,7 @@
 // Waits for the integrations.
 
 import type { IntegrationHealth, IntegrationKind } from '../../shared/integrations/integrationsView.ts';
+import type { IntegrationConfirming } from './integrationAsk.ts';
 
 /** What a caller gets: data to read, or why there is none. */
 export interface IntegrationAnswer {
@@ -9,7 +10,7 @@ export interface IntegrationAnswer {
   /** `invalid` for an input that doesn't fit: nothing was sent. */
   readonly refused?: 'refused' | 'invalid';
   /** What the service asks the captain before it acts. The call hasn't run. */
-  readonly confirming?: string;
+  readonly confirming?: IntegrationConfirming;
 }
 
 /** Whether the call arrived can't be known, so nobody may send it again. */
@@ -60,9 +61,9 @@ export interface IntegrationLook {
   readonly items: readonly { readonly id: string; readonly summary: string; readonly at: number }[];
 }
 
-/** Whoever makes a call, so that files that it saves land with them. */
+/** Whoever makes a call. Whether a task reads what strangers wrote is for its record to say. */
 export type IntegrationCaller =
-  | { readonly kind: 'task' | 'reader'; readonly taskId: string }
+  | { readonly kind: 'task'; readonly taskId: string }
   | { readonly kind: 'steerwright' }
   | { readonly kind: 'panel'; readonly key: string };
 
@@ -75,6 +76,8 @@ export interface IntegrationBinding {
   readonly keptDays?: number;
   /** Synchronous, from what is known; `onChange` tells when it differs. */
   connections(): readonly IntegrationConnection[];
+  /** Whether one more can be added now, and with whose application. */
+  addable(): { readonly client?: 'app' | 'own' } | undefined;
   /** Set up, whether or not its saved sign-in can be read. */
   hasConnections(): boolean;
   onChange(listener: () => void): () => void;
@@ -87,7 +90,13 @@ export interface IntegrationBinding {
     id: string,
     action: string,
     input: Readonly<Record<string, unknown>>,
-    by: { readonly caller: IntegrationCaller; readonly signal?: AbortSignal; readonly confirmed?: string },
+    by: {
+      /** Files that the call saves land with them. */
+      readonly caller: IntegrationCaller;
+      readonly signal?: AbortSignal;
+      /** The question that the captain said yes to. Where the service asks another one, that is the answer. */
+      readonly confirmed?: IntegrationConfirming;
+    },
   ): Promise<IntegrationAnswer>;
   look?(
     id: string,

@@ -1,0 +1,74 @@
+// Waits for the first kind of integration.
+
+import { randomBytes } from 'node:crypto';
+import { z } from 'zod';
+import { INTEGRATION_EFFECTS } from '../../shared/integrations/integrationsView.ts';
+
+/** What a service asks the captain before it acts. */
+const confirmingSchema = z.object({
+  /** The service's own words. */
+  question: z.string(),
+  /** By which its binding knows the question again. */
+  state: z.string(),
+});
+export type IntegrationConfirming = z.infer<typeof confirmingSchema>;
+
+/** A call that waits for the captain's click, as it will run. */
+export const integrationAskSchema = z.object({
+  id: z.string(),
+  at: z.number(),
+  /** The row's id. */
+  integration: z.string(),
+  /** The row's name when it was kept. */
+  place: z.string(),
+  action: z.string(),
+  /** What its card says that it does: a call that does more by now doesn't run. */
+  effect: z.enum(INTEGRATION_EFFECTS),
+  /** As JSON text. */
+  input: z.string(),
+  /** Why the caller needs it, in the caller's words. */
+  reason: z.string().optional(),
+  /** The key of the panel that asks. */
+  panel: z.string().optional(),
+  confirming: confirmingSchema.optional(),
+});
+export type IntegrationAsk = z.infer<typeof integrationAskSchema>;
+
+export type IntegrationApprovalChoice = 'always' | 'once' | 'deny';
+
+export type IntegrationOutcome =
+  | { readonly kind: 'answered' }
+  | {
+      readonly kind: 'refused';
+      readonly why: string /** The service's own words. */;
+      readonly confirming?: string;
+    }
+  /** It left, and may have taken effect. */
+  | { readonly kind: 'unknown'; readonly why: string };
+
+/** What the captain's click came to. */
+export interface IntegrationAskSent {
+  readonly ok: boolean;
+  readonly ask: IntegrationAsk;
+  /** The action's name. */
+  readonly call: string;
+  /** The row's name now. */
+  readonly place: string;
+  readonly outcome: IntegrationOutcome;
+  /** As its caller may read it. */
+  readonly answer?: string;
+}
+
+export function newAskId(): string {
+  return `ia${randomBytes(6).toString('hex')}`;
+}
+
+/** Whether both would do the same. */
+export function isSameCall(one: IntegrationAsk, other: IntegrationAsk): boolean {
+  return (
+    one.integration === other.integration &&
+    one.action === other.action &&
+    one.input === other.input &&
+    one.confirming?.state === other.confirming?.state
+  );
+}

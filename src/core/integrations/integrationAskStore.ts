@@ -1,0 +1,152 @@
+// Waits for the first kind of integration.
+
+import { join } from 'node:path';
+import { z } from 'zod';
+import { outsideAskGone } from '../../shared/i18n/messages.ts';
+import { RecordFile } from '../common/recordFile.ts';
+import {
+  type IntegrationAsk,
+  type IntegrationOutcome,
+  integrationAskSchema,
+  isSameCall,
+  newAskId,
+} from './integrationAsk.ts';
+import type { IntegrationCaller } from './integrationBinding.ts';
+
+/** What holds calls for the captain, and shows them. */
+export interface IntegrationAskHost {
+  /** The asks of tasks, which lie on their records. */
+  readonly tasks: {
+    /** Answers the ask that waits: an earlier one, where that is the same call. */
+    keep(taskId: string, ask: IntegrationAsk): IntegrationAsk;
+    /** Once. Nothing for a task that is closed. */
+    take(taskId: string, askId: string): IntegrationAsk | undefined;
+    record(taskId: string, askId: string, outcome: IntegrationOutcome): void;
+  };
+  /** Puts a kept ask before the captain and answers the card that it waits on. Throws when it can't. */
+  present(caller: IntegrationCaller, ask: IntegrationAsk): string;
+  /** Brings a card before the captain again; false for one that is gone. */
+  showOpenCard(card: string): boolean;
+  now(): number;
+}
+
+/** Taken once, or why not, in words for the captain. */
+export type IntegrationAskTaken = { readonly ask: IntegrationAsk } | { readonly refused: string };
+
+/** What keeping a call came to. A panel isn't heard again on what the captain declined. */
+export type IntegrationAskKept = { readonly id: string; readonly state: 'asking' | 'declined' };
+
+const keptSchema = z.object({
+  ask: integrationAskSchema,
+  /** `sending` has been taken: it never leaves a second time, whatever became of it. */
+  state: z.enum(['asking', 'sending', 'declined']),
+  card: z.string().optional(),
+});
+type Kept = z.infer<typeof keptSchema>;
+
+/** The calls that wait for the captain's click. A task's lie on its record, those of the steerwright and of panels here. */
+export class IntegrationAskStore {
+  readonly #host: IntegrationAskHost;
+  readonly #file: RecordFile<readonly Kept[]>;
+
+  constructor(folder: string, host: IntegrationAskHost) {
+    this.#host = host;
+    this.#file = new RecordFile(join(folder, 'asks.json'), z.array(keptSchema), []);
+  }
+
+  /** Keeps a call and shows it to the captain. Throws when either fails: then nothing is kept here. */
+  keep(caller: IntegrationCaller, ask: IntegrationAsk): IntegrationAskKept {
+    if (caller.kind === 'task') {
+      const kept = this.#host.tasks.keep(caller.taskId, ask);
+      this.#host.present(caller, kept);
+      return { id: kept.id, state: 'asking' };
+    }
+    const held = this.#file.readSaved().find((one) => isHeldFor(one, ask));
+    if (held) return { id: held.ask.id, state: held.state === 'declined' ? 'declined' : 'asking' };
+    this.#raise(caller, ask, []);
+    return { id: ask.id, state: 'asking' };
+  }
+
+  /** Hands a call out to be sent, once. */
+  take(caller: IntegrationCaller, askId: string): IntegrationAskTaken {
+    if (caller.kind === 'task') {
+      const ask = this.#host.tasks.take(caller.taskId, askId);
+      return ask ? { ask } : { refused: outsideAskGone() };
+    }
+    const kept = this.#file.readSaved();
+    const found = kept.find(({ ask }) => ask.id === askId && ask.panel === panelOf(caller));
+    if (found?.state !== 'asking') return { refused: outsideAskGone() };
+    this.#file.write(kept.map((one) => (one === found ? { ...one, state: 'sending' } : one)));
+    return { ask: found.ask };
+  }
+
+  record(caller: IntegrationCaller, askId: string, outcome: IntegrationOutcome, isDeclined: boolean): void {
+    if (caller.kind === 'task') {
+      this.#host.tasks.record(caller.taskId, askId, outcome);
+      return;
+    }
+    this.#file.write(
+      this.#file.readSaved().flatMap((one): readonly Kept[] => {
+        if (one.ask.id !== askId) return [one];
+        if (!isDeclined || caller.kind !== 'panel') return [];
+        // The service's own words don't stay. It asks anew when the call does.
+        const { confirming: _, ...ask } = one.ask;
+        return [{ ...one, ask, state: 'declined' }];
+      }),
+    );
+  }
+
+  /** The captain lets a panel ask once more. False when it holds no such ask. */
+  askAgain(panel: string, integration: string, action: string): boolean {
+    const held = this.#file
+      .readSaved()
+      .find(({ ask }) => ask.panel === panel && ask.integration === integration && ask.action === action);
+    if (held === undefined) return false;
+    if (held.state === 'sending') return true;
+    const isShown = held.state === 'asking' && held.card !== undefined && this.#host.showOpenCard(held.card);
+    if (!isShown) {
+      this.#raise({ kind: 'panel', key: panel }, { ...held.ask, id: newAskId(), at: this.#host.now() }, [
+        held,
+      ]);
+    }
+    return true;
+  }
+
+  /** What waits, for the cards and for the marks of panels. */
+  held(panel?: string): readonly Kept[] {
+    return this.#file.read().filter(({ ask }) => ask.panel === panel);
+  }
+
+  /** At launch: the calls that had left, or were about to, as the app ended. Nobody knows what became of them. */
+  takeCutOff(): readonly IntegrationAsk[] {
+    const kept = this.#file.read();
+    const cutOff = kept.filter(({ state }) => state === 'sending');
+    if (cutOff.length > 0) this.#file.write(kept.filter(({ state }) => state !== 'sending'));
+    return cutOff.map(({ ask }) => ask);
+  }
+
+  /** On the record before it is shown, so that no card stands for a call that nobody kept. */
+  #raise(caller: IntegrationCaller, ask: IntegrationAsk, instead: readonly Kept[]): void {
+    const before = this.#file.readSaved();
+    const others = before.filter(({ ask: { id } }) => !instead.some((one) => one.ask.id === id));
+    this.#file.write([...others, { ask, state: 'asking' }]);
+    try {
+      const card = this.#host.present(caller, ask);
+      this.#file.write([...others, { ask, state: 'asking', card }]);
+    } catch (error) {
+      this.#file.write(before);
+      throw error;
+    }
+  }
+}
+
+function panelOf(caller: IntegrationCaller): string | undefined {
+  return caller.kind === 'panel' ? caller.key : undefined;
+}
+
+/** A panel asks once for an action, whatever its input; the steerwright once for a call. */
+function isHeldFor({ ask: held, state }: Kept, ask: IntegrationAsk): boolean {
+  if (held.panel !== ask.panel) return false;
+  if (ask.panel === undefined) return state === 'asking' && isSameCall(held, ask);
+  return held.integration === ask.integration && held.action === ask.action;
+}

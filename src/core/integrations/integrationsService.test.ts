@@ -1,0 +1,352 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { TestTasks } from '../../../test/standins/testTasks.ts';
+import type { IntegrationKind, IntegrationsView } from '../../shared/integrations/integrationsView.ts';
+import { fencedSpans } from '../../shared/outsideWords.ts';
+import { integrationAskSchema } from './integrationAsk.ts';
+import type { IntegrationAskHost } from './integrationAskStore.ts';
+import {
+  type IntegrationActionSpec,
+  type IntegrationAnswer,
+  type IntegrationBinding,
+  type IntegrationCaller,
+  IntegrationOutcomeUnknown,
+} from './integrationBinding.ts';
+import { IntegrationsService } from './integrationsService.ts';
+
+const TEXT_INPUT = {
+  type: 'object',
+  properties: { text: { type: 'string' } },
+  additionalProperties: false,
+};
+const ACTIONS: readonly IntegrationActionSpec[] = [
+  { name: 'read', effect: 'reads', description: 'Reads.', input: TEXT_INPUT },
+  { name: 'write', effect: 'changes', description: 'Writes.', input: TEXT_INPUT },
+];
+const TASK = { kind: 'task', taskId: 't' } as const;
+const READER = { kind: 'task', taskId: 'r' } as const;
+const STEERWRIGHT = { kind: 'steerwright' } as const;
+const PANEL = { kind: 'panel', key: 'yours:tokyo' } as const;
+
+/** Integrations of two kinds that do as a test says, over a real record of tasks. */
+function connectedHome(context: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'integrations-'));
+  context.after(() => rmSync(folder, { recursive: true }));
+  const tasks = new TestTasks();
+  tasks.file('t');
+  tasks.file('r', { shape: { unsafe_data_reader: true } });
+  const home = {
+    folder,
+    tasks,
+    answer: async (): Promise<IntegrationAnswer> => ({ text: 'words' }),
+    sent: [] as unknown[],
+    presented: [] as { readonly caller: IntegrationCaller; readonly id: string }[],
+    openCards: new Set<string>(),
+    shownAgain: [] as string[],
+    noted: [] as IntegrationCaller[],
+    view: undefined as IntegrationsView | undefined,
+    cardsFail: false,
+  };
+  const binding = (kind: IntegrationKind, names: readonly string[], more: Partial<IntegrationBinding> = {}) =>
+    ({
+      kind,
+      connections: () =>
+        names.map((name) => ({
+          ...{
+            id: `${kind}-${name.toLowerCase()}`,
+            name,
+            health: 'ok',
+            actions: ACTIONS,
+            account: 'me@example.com',
+          },
+          events: [{ name: 'new', label: 'New', description: 'New ones.', every: 1 }],
+        })),
+      hasConnections: () => names.length > 0,
+      addable: () => undefined,
+      onChange: () => () => {},
+      check: async () => {},
+      remove: async () => {},
+      close: async () => {},
+      call: async (id, action, input, { confirmed }) => {
+        home.sent.push([id, action, input, ...(confirmed ? [confirmed.state] : [])]);
+        return home.answer();
+      },
+      ...more,
+    }) satisfies IntegrationBinding as IntegrationBinding;
+  const { delivery } = tasks.service;
+  const asks: IntegrationAskHost = {
+    tasks: {
+      keep(taskId, ask) {
+        delivery.keepWriteAsk(taskId, { ...ask, kind: 'integration' });
+        return ask;
+      },
+      take: (taskId, askId) => integrationAskSchema.optional().parse(delivery.takeWriteAsk(taskId, askId)),
+      record: (taskId, askId, outcome) =>
+        delivery.recordWriteAskOutcome(
+          taskId,
+          askId,
+          outcome.kind === 'answered' ? { ...outcome, status: 200, requestId: null } : outcome,
+        ),
+    },
+    present(caller, { id }) {
+      if (home.cardsFail) throw new Error('The disk is full.');
+      const card = `card-${home.presented.push({ caller, id })}`;
+      home.openCards.add(card);
+      return card;
+    },
+    showOpenCard(card) {
+      if (home.openCards.has(card)) home.shownAgain.push(card);
+      return home.openCards.has(card);
+    },
+    now: () => tasks.now,
+  };
+  const start = () =>
+    new IntegrationsService({
+      ...{ folder, asks, tasks: tasks.service, now: () => tasks.now },
+      bindings: [
+        binding('github', ['GitHub']),
+        binding('mcp', ['Notes', 'Mail'], { fence: 'mcp-data' }),
+        binding('google', ['Google'], { fence: 'google-data', keptDays: 30 }),
+      ],
+      panelReach: (key) => (key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined),
+      noteRead: (caller) => void home.noted.push(caller),
+      push: (view) => {
+        home.view = view;
+      },
+    });
+  const allow = (service: IntegrationsService) => {
+    for (const { id } of service.view().integrations) {
+      for (const { name } of ACTIONS) service.setRule(id, name, true);
+    }
+  };
+  return Object.assign(home, { start, allow });
+}
+
+const waitingId = (home: ReturnType<typeof connectedHome>) => home.presented.at(-1)?.id ?? '';
+
+test('no two rows show the same name, and callers know a row by that name alone', (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  service.configure('mcp-notes', { name: ' Old\nnotes ' });
+  service.configure('mcp-mail', { name: 'Notes' });
+  const taken = { message: 'An integration is already named Notes. Choose another name.' };
+  assert.throws(() => service.configure('mcp-notes', { name: null }), taken);
+  assert.throws(() => service.configure('github-github', { name: 'Notes' }), taken);
+  const names = home.view?.integrations.map(({ name }) => name);
+  assert.deepEqual(names, ['GitHub', 'Old notes', 'Notes', 'Google']);
+  const { show } = home.start().for(TASK);
+  assert.equal(show('Notes').id, 'mcp-mail');
+  assert.throws(() => show('Mail'), /No integration is named "Mail"/);
+});
+
+test('each caller gets what its own rules let through', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  const outcomes = async (caller: IntegrationCaller) => {
+    const found: string[] = [];
+    for (const [integration, action] of [
+      ['GitHub', 'read'],
+      ['GitHub', 'write'],
+      ['Notes', 'read'],
+      ['Google', 'read'],
+    ] as const) {
+      const { text, refused } = await service.for(caller).call({ integration, action });
+      found.push(refused ? 'waits' : (fencedSpans(text)[0]?.label ?? text));
+      if (refused) assert.match(text, /^Not sent: .* Do not repeat this call\.$/);
+    }
+    return found;
+  };
+  assert.deepEqual(await outcomes(TASK), ['waits', 'waits', 'waits', 'waits']);
+  assert.deepEqual(home.sent, []);
+
+  home.allow(service);
+  assert.deepEqual(await outcomes(TASK), ['words', 'words', 'mcp-data', 'google-data']);
+  assert.deepEqual(await outcomes(STEERWRIGHT), ['words', 'words', 'mcp-data', 'google-data']);
+  assert.deepEqual(home.tasks.task('r').delivery?.readerHolds, undefined);
+  assert.deepEqual(await outcomes(READER), ['integration-data', 'waits', 'waits', 'google-data']);
+  assert.deepEqual(home.noted, [TASK, STEERWRIGHT, READER]);
+  const held = home.tasks.task('r').delivery?.readerHolds?.map(({ what }) => what);
+  assert.deepEqual(held, ['GitHub', 'Google']);
+  assert.equal(home.tasks.task('t').delivery?.readerHolds, undefined);
+
+  const shown = service.for(READER).show('Notes');
+  assert.deepEqual(
+    shown.actions.map(({ rule }) => rule),
+    ['ask', 'ask'],
+  );
+  assert.ok(!('account' in shown));
+  const long = 'x'.repeat(50_001);
+  home.answer = async () => ({ text: long });
+  const call = { integration: 'GitHub', action: 'read' };
+  assert.match(
+    (await service.for(READER).call(call)).text,
+    /^Not served: GitHub's read answered 50001 characters, past the 50000 .*Ask for less/,
+  );
+  assert.equal((await service.for(TASK).call(call)).text, long);
+});
+
+test('nothing is sent for a bad input, a paused row, an action that is off or what a panel doesn’t name', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  home.allow(service);
+  const call = async (caller: IntegrationCaller, integration: string, action: string, input = {}) => {
+    const { refused, text } = await service.for(caller).call({ integration, action, input });
+    return `${refused}: ${text}`;
+  };
+  assert.match(await call(TASK, 'GitHub', 'read', { text: 1 }), /^invalid: .*\/text must be string/);
+  assert.match(await call(TASK, 'Nothing', 'read'), /^refused: No integration is named/);
+  service.configure('github-github', { actions: { read: false } });
+  assert.match(await call(TASK, 'GitHub', 'read'), /^refused: The captain turned read of GitHub off/);
+  service.configure('github-github', { paused: true });
+  assert.match(await call(TASK, 'GitHub', 'write'), /^refused: The captain paused GitHub/);
+  await assert.rejects(service.look('github-github', 'new', undefined, {}), /The captain paused GitHub/);
+  for (const [name, action] of [
+    ['Notes', 'read'],
+    ['Google', 'write'],
+    ['constructor', 'write'],
+  ] as const) {
+    const undeclared = `refused: This panel's manifest doesn't name ${action} of ${name}, so the panel can't reach it.`;
+    assert.equal(await call(PANEL, name, action), undeclared);
+  }
+  assert.deepEqual(
+    service
+      .for(PANEL)
+      .list()
+      .map(({ name }) => name),
+    ['Notes'],
+  );
+  assert.deepEqual(
+    service
+      .for(PANEL)
+      .show('Notes')
+      .actions.map(({ name }) => name),
+    ['write'],
+  );
+  assert.deepEqual([home.sent, home.presented], [[], []]);
+});
+
+test('a call whose outcome nobody knows is sent once, and says so', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  home.answer = () => Promise.reject(new IntegrationOutcomeUnknown('socket hang up'));
+  await service.for(TASK).call({ integration: 'GitHub', action: 'write' });
+  const { outcome } = await service.calls.sendAsk(TASK, waitingId(home), 'once');
+  assert.equal(outcome.kind, 'unknown');
+  assert.equal(home.tasks.task('t').delivery?.writeAsks?.[0]?.outcome?.kind, 'unknown');
+  home.allow(service);
+  const { text } = await service.for(TASK).call({ integration: 'GitHub', action: 'write' });
+  assert.match(text, /unknown outcome.*Do not repeat this call/);
+  assert.equal(home.sent.length, 2);
+  assert.equal(home.presented.length, 1);
+});
+
+test('two clicks run a kept call once, and only while the captain’s settings still let it through', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  for (const caller of [TASK, STEERWRIGHT, PANEL]) {
+    home.sent.length = 0;
+    const keep = () =>
+      service.for(caller).call({ integration: 'Notes', action: 'write', input: { text: 'a' } });
+    await keep();
+    const id = waitingId(home);
+    const clicks = await Promise.allSettled([1, 2].map(() => service.calls.sendAsk(caller, id, 'once')));
+    assert.deepEqual(
+      clicks.map(({ status }) => status),
+      ['fulfilled', 'rejected'],
+    );
+    assert.deepEqual(home.sent, [['mcp-notes', 'write', { text: 'a' }]]);
+
+    await keep();
+    service.configure('mcp-notes', { paused: true });
+    const { ok, outcome } = await service.calls.sendAsk(caller, waitingId(home), 'once');
+    assert.deepEqual([ok, outcome.kind], [false, 'refused']);
+    service.configure('mcp-notes', { paused: false });
+    assert.equal(home.sent.length, 1);
+  }
+  await service.for(TASK).call({ integration: 'GitHub', action: 'write' });
+  assert.equal((await service.calls.sendAsk(TASK, waitingId(home), 'always')).ok, true);
+  assert.equal((await service.for(TASK).call({ integration: 'GitHub', action: 'write' })).text, 'words');
+});
+
+test('a reader’s change runs on “Only this time” alone', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  const change = { integration: 'GitHub', action: 'write' };
+  await service.for(READER).call(change);
+  assert.equal((await service.calls.sendAsk(READER, waitingId(home), 'always')).ok, false);
+  assert.deepEqual(home.sent, []);
+  assert.equal(service.view().integrations[0]?.actions[1]?.rule, 'ask');
+  await service.for(READER).call(change);
+  const { answer = '' } = await service.calls.sendAsk(READER, waitingId(home), 'once');
+  assert.equal(fencedSpans(answer)[0]?.label, 'integration-data');
+});
+
+test('a panel asks once for an action, and again when the captain lets it', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  const ask = async (text: string) =>
+    (await service.for(PANEL).call({ integration: 'Notes', action: 'write', input: { text } })).text;
+  const again = () => home.start().asks.askAgain(PANEL.key, 'mcp-notes', 'write');
+  assert.equal(again(), false);
+  await ask('a');
+  await ask('b');
+  assert.equal(home.presented.length, 1);
+  assert.equal(again(), true);
+  assert.deepEqual([home.shownAgain.length, home.presented.length], [1, 1]);
+  const first = waitingId(home);
+  await service.calls.sendAsk(PANEL, first, 'deny');
+  assert.match(await ask('c'), /chose Not now/);
+  assert.equal(again(), true);
+  assert.match(waitingId(home), /^ia[0-9a-f]{12}$/);
+  assert.notEqual(waitingId(home), first);
+  await service.calls.sendAsk(PANEL, waitingId(home), 'once');
+  assert.deepEqual(home.sent, [['mcp-notes', 'write', { text: 'a' }]]);
+  assert.deepEqual(service.asks.held(PANEL.key), []);
+});
+
+test('what can’t be kept is refused, and what the app’s end cut off is never sent again', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  const change = { integration: 'GitHub', action: 'write' };
+  home.cardsFail = true;
+  const { text } = await service.for(STEERWRIGHT).call(change);
+  assert.match(text, /the app could not keep the call: The disk is full\./);
+  assert.deepEqual(service.asks.held(), []);
+
+  home.cardsFail = false;
+  await service.for(STEERWRIGHT).call(change);
+  const id = waitingId(home);
+  home.answer = () => new Promise(() => {});
+  void service.calls.sendAsk(STEERWRIGHT, id, 'once');
+  const next = home.start();
+  assert.deepEqual(
+    next.asks.takeCutOff().map((ask) => ask.id),
+    [id],
+  );
+  await assert.rejects(next.calls.sendAsk(STEERWRIGHT, id, 'once'));
+  assert.deepEqual(next.asks.takeCutOff(), []);
+});
+
+test('a question of the service’s own waits for the captain, and their yes goes with the call', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  home.allow(service);
+  for (const caller of [TASK, STEERWRIGHT]) {
+    home.sent.length = 0;
+    home.answer = async () => ({ text: '', confirming: { question: 'Send it to Ann?', state: 'ann' } });
+    const { text, refused } = await service.for(caller).call({ integration: 'Google', action: 'write' });
+    assert.deepEqual([refused, text.includes('Ann')], ['refused', false]);
+    home.answer = async () => ({ text: '', confirming: { question: 'Send it to Bob?', state: 'bob' } });
+    const other = await service.calls.sendAsk(caller, waitingId(home), 'once');
+    assert.ok(other.outcome.kind === 'refused' && other.outcome.confirming?.includes('Bob'));
+    home.answer = async () => ({ text: 'sent' });
+    assert.equal((await service.calls.sendAsk(caller, waitingId(home), 'once')).ok, true);
+    assert.deepEqual(
+      home.sent.map((call) => (call as unknown[])[3]),
+      [undefined, 'ann', 'bob'],
+    );
+  }
+});

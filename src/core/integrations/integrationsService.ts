@@ -1,0 +1,198 @@
+// Waits for the first kind of integration.
+
+import { oneLine } from '../../shared/common/oneLine.ts';
+import {
+  integrationNameTaken,
+  integrationRemoved,
+  integrationSettingsUnreadable,
+} from '../../shared/i18n/messages.ts';
+import { INTEGRATION_KIND_NAMES, type IntegrationsView } from '../../shared/integrations/integrationsView.ts';
+import { isUnsafeDataReader } from '../tasks/readerWords.ts';
+import { type IntegrationAskHost, IntegrationAskStore } from './integrationAskStore.ts';
+import {
+  type IntegrationBinding,
+  type IntegrationCaller,
+  type IntegrationEventSpec,
+  type IntegrationLook,
+  IntegrationRefusal,
+} from './integrationBinding.ts';
+import { type IntegrationCall, IntegrationCalls, type IntegrationCallsHost } from './integrationCalls.ts';
+import { type ConnectedRow, IntegrationRows } from './integrationRows.ts';
+import { type IntegrationSettings, IntegrationSettingsStore } from './integrationSettingsStore.ts';
+import { rowListed, rowShown, rowView } from './integrationsShown.ts';
+
+export interface IntegrationsHost
+  extends Pick<IntegrationCallsHost, 'noteRead' | 'now' | 'panelReach' | 'tasks'> {
+  /** The folder of the integrations' own files. */
+  readonly folder: string;
+  readonly bindings: readonly IntegrationBinding[];
+  readonly asks: IntegrationAskHost;
+  /** Hears the whole view whenever anything of it changes. */
+  readonly push: (view: IntegrationsView) => void;
+}
+
+export interface IntegrationPatch {
+  /** `null` for the row's own. */
+  readonly name?: string | null;
+  readonly paused?: boolean;
+  /** By the names of actions: whether each is on. */
+  readonly actions?: Readonly<Record<string, boolean>>;
+}
+
+/** The outside services that the captain connected: what there is, how they set it, and the one road to it. */
+export class IntegrationsService {
+  readonly #host: IntegrationsHost;
+  readonly #settings: IntegrationSettingsStore;
+  readonly #rows: IntegrationRows;
+  readonly #ends: readonly (() => void)[];
+  readonly asks: IntegrationAskStore;
+  readonly calls: IntegrationCalls;
+
+  constructor(host: IntegrationsHost) {
+    this.#host = host;
+    this.#settings = new IntegrationSettingsStore(host.folder);
+    this.#rows = new IntegrationRows(host.bindings, this.#settings);
+    this.asks = new IntegrationAskStore(host.folder, host.asks);
+    this.calls = new IntegrationCalls({
+      ...host,
+      rows: this.#rows,
+      asks: this.asks,
+      allowAlways: (id, action) => this.setRule(id, action, true),
+    });
+    this.#ends = host.bindings.map((binding) => binding.onChange(() => this.#changed()));
+  }
+
+  view(): IntegrationsView {
+    const problem = this.#settings.isReadable
+      ? undefined
+      : integrationSettingsUnreadable({ folder: this.#settings.folder });
+    return {
+      integrations: this.#rows.all().map((row) => rowView(row, problem)),
+      addable: this.#host.bindings.flatMap((binding) => {
+        const { kind } = binding;
+        const how = binding.addable();
+        return how ? [{ kind, name: INTEGRATION_KIND_NAMES[kind], ...how }] : [];
+      }),
+    };
+  }
+
+  hasConnections(): boolean {
+    return this.#host.bindings.some((binding) => binding.hasConnections());
+  }
+
+  configure(id: string, { name, paused, actions = {} }: IntegrationPatch): IntegrationsView {
+    const row = this.#row(id);
+    const own = name === undefined ? undefined : oneLine(name ?? '');
+    if (own !== undefined) this.#checkName(row, own || row.connection.name);
+    return this.#change(id, (settings) => {
+      const off = new Set(settings.off);
+      for (const [action, isOn] of Object.entries(actions)) isOn ? off.delete(action) : off.add(action);
+      const { name: before, ...others } = settings;
+      const named = own === undefined ? before : own;
+      return { ...others, ...(named && { name: named }), paused: paused ?? settings.paused, off };
+    });
+  }
+
+  /** Lets an action run without the captain's click from now on, or no longer. */
+  setRule(id: string, action: string, isAlways: boolean): IntegrationsView {
+    this.#row(id);
+    return this.#change(id, (settings) => {
+      const always = new Set(settings.always);
+      isAlways ? always.add(action) : always.delete(action);
+      return { ...settings, always };
+    });
+  }
+
+  async remove(id: string): Promise<IntegrationsView> {
+    const { binding } = this.#row(id);
+    // Should the app end in between, a later row by the same id finds nothing allowed.
+    this.#change(id, (settings) => ({ ...settings, always: new Set() }));
+    await binding.remove(id);
+    this.#settings.forget(id);
+    return this.#changed();
+  }
+
+  /** What one caller may do: a task, the steerwright or a panel. */
+  for(caller: IntegrationCaller) {
+    return {
+      list: () => this.#reached(caller).map((row) => rowListed(row, this.#shownTo(caller, row))),
+      show: (name: string) => {
+        const row = this.#reached(caller).find((one) => one.name === name);
+        if (row) return rowShown(row, this.#shownTo(caller, row));
+        throw new IntegrationRefusal(
+          `No integration is named ${JSON.stringify(name)}. List them to see their names.`,
+        );
+      },
+      call: (call: IntegrationCall) => this.calls.call(caller, call),
+    };
+  }
+
+  /** The event, if a rule may listen to it. */
+  listenable(id: string, event: string): IntegrationEventSpec | undefined {
+    return this.#rows.byId(id)?.connection.events?.find(({ name }) => name === event);
+  }
+
+  /** What became new of an event. Throws the app's own refusal where nothing may be asked. */
+  async look(
+    id: string,
+    event: string,
+    cursor: string | undefined,
+    filter: Readonly<Record<string, string>>,
+  ): Promise<IntegrationLook> {
+    const row = this.#rows.byId(id);
+    if (row === undefined) throw new IntegrationRefusal('The integration was removed.');
+    const { binding, name, settings } = row;
+    if (settings.paused) throw new IntegrationRefusal(`The captain paused ${name}, so nothing reaches it.`);
+    if (!binding.look || !this.listenable(id, event)) {
+      throw new IntegrationRefusal(`${name} has no event ${JSON.stringify(event)}.`);
+    }
+    return binding.look(id, event, cursor, filter);
+  }
+
+  async dispose(): Promise<void> {
+    for (const end of this.#ends) end();
+    await Promise.all(this.#host.bindings.map((binding) => binding.close()));
+  }
+
+  #row(id: string): ConnectedRow {
+    const row = this.#rows.byId(id);
+    if (row === undefined) throw new Error(integrationRemoved());
+    return row;
+  }
+
+  #checkName({ connection }: ConnectedRow, name: string): void {
+    const isTaken = this.#rows
+      .all()
+      .some((other) => other.connection.id !== connection.id && other.name === name);
+    if (isTaken) throw new Error(integrationNameTaken({ name }));
+  }
+
+  #change(id: string, change: (settings: IntegrationSettings) => IntegrationSettings): IntegrationsView {
+    this.#settings.change(id, change);
+    return this.#changed();
+  }
+
+  #changed(): IntegrationsView {
+    const view = this.view();
+    this.#host.push(view);
+    return view;
+  }
+
+  #reached(caller: IntegrationCaller): readonly ConnectedRow[] {
+    const rows = this.#rows.all();
+    if (caller.kind !== 'panel') return rows;
+    const reach = this.#host.panelReach(caller.key) ?? {};
+    return rows.filter(({ name }) => Object.hasOwn(reach, name));
+  }
+
+  #shownTo(caller: IntegrationCaller, row: ConnectedRow) {
+    const task = caller.kind === 'task' ? this.#host.tasks.get(caller.taskId) : undefined;
+    return {
+      runsAlways: (spec: ConnectedRow['connection']['actions'][number]) =>
+        this.calls.runsAlways(caller, row, spec),
+      withAccount: !(task && isUnsafeDataReader(task)),
+      reach: caller.kind === 'panel' ? this.#host.panelReach(caller.key)?.[row.name] : undefined,
+      now: this.#host.now(),
+    };
+  }
+}
