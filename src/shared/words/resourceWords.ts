@@ -27,13 +27,16 @@ export function taskResourceWords(
     computers,
   }: { readonly computers: readonly Pick<ComputerResourcesView['computers'][number], 'load' | 'tasks'>[] },
   taskId: string,
-): { readonly use: string; readonly runs: readonly string[] } {
+): {
+  readonly use: string;
+  readonly runs: readonly { readonly id: string; readonly words: string }[];
+} {
   const runs = computers.flatMap(({ load = [] }) => load.filter((run) => run.taskId === taskId));
   const use = computers.flatMap(({ tasks = [] }) => tasks.filter((one) => one.taskId === taskId))[0];
   const isRead = computers.some(({ tasks }) => tasks !== undefined);
   return {
     use: use ? wordsOf(use) : isRead ? resourceNothingRuns() : resourceUnread(),
-    runs: runs.map(loadRunWords),
+    runs: runs.map((run) => ({ id: run.id, words: loadRunWords(run) })),
   };
 }
 

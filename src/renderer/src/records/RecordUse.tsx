@@ -22,8 +22,8 @@ export function RecordUse({ taskId }: { readonly taskId: string }) {
   const { use, runs } = taskResourceWords(read, taskId);
   return (
     <Cell label={resourceUse()} fact="use">
-      {[use, ...runs].map((words) => (
-        <span key={words} className="record-use">
+      {[{ id: 'use', words: use }, ...runs].map(({ id, words }) => (
+        <span key={id} className="record-use">
           {words}
         </span>
       ))}

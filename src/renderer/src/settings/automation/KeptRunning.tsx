@@ -12,6 +12,7 @@ import {
   settingsAutomationKeptRemove,
   settingsAutomationKeptRemoveForGood,
   settingsAutomationKeptRunning,
+  settingsAutomationKeptTookLong,
   settingsAutomationKeptUnreachable,
   settingsAutomationKeptUnreached,
 } from '../../../../shared/i18n/messages.ts';
@@ -95,9 +96,7 @@ function KeptRow({ job, isAsked }: { readonly job: KeptJobView; readonly isAsked
         below={
           removeFailed && (
             <span data-kept-remove-failed={removeFailed.outcome}>
-              {removeFailed.outcome === 'failed'
-                ? settingsAutomationKeptFailed({ code: String(removeFailed.exitCode ?? '–') })
-                : settingsAutomationKeptUnreachable({ computer: computerName })}
+              {removeFailedWords(removeFailed, computerName)}
             </span>
           )
         }
@@ -143,4 +142,14 @@ function KeptRow({ job, isAsked }: { readonly job: KeptJobView; readonly isAsked
       </SettingRow>
     </div>
   );
+}
+
+function removeFailedWords(
+  { outcome, exitCode }: NonNullable<KeptJobView['removeFailed']>,
+  computer: string,
+): string {
+  if (outcome === 'unreachable') return settingsAutomationKeptUnreachable({ computer });
+  return exitCode === undefined
+    ? settingsAutomationKeptTookLong()
+    : settingsAutomationKeptFailed({ code: String(exitCode) });
 }
