@@ -12,12 +12,14 @@ export interface DictationKeyActs {
   readonly finish: () => void;
   /** It was no dictation after all. */
   readonly cancel: () => void;
+  /** One that went on without the key may have ended without it as well. */
+  readonly hears: () => boolean;
 }
 
 /** Reads the dictation key: held, it hears until it is let go; pressed twice, until it is pressed again. */
 export function dictationKey(
   keyCode: () => string | null,
-  { begin, goOn, finish, cancel }: DictationKeyActs,
+  { begin, goOn, finish, cancel, hears }: DictationKeyActs,
   now: () => number = () => performance.now(),
 ): (key: VoiceKey) => void {
   let state: 'resting' | 'held' | 'free' = 'resting';
@@ -36,6 +38,7 @@ export function dictationKey(
       }
       return;
     }
+    if (state === 'free' && !hears()) rest();
     if (down && state === 'free') {
       rest();
       finish();

@@ -9,10 +9,14 @@ import { settledMicLine } from './micAccess.ts';
 test('held, the key hears until it is let go; pressed twice, until it is pressed again', () => {
   const acts: string[] = [];
   let time = 0;
+  let hears = true;
   const act = (name: string) => () => void acts.push(name);
   const hear = dictationKey(
     () => 'ControlRight',
-    { begin: act('begin'), goOn: act('goOn'), finish: act('finish'), cancel: act('cancel') },
+    {
+      ...{ begin: act('begin'), goOn: act('goOn'), finish: act('finish'), cancel: act('cancel') },
+      hears: () => hears,
+    },
     () => time,
   );
   const key = (down: boolean, after: number, code: string | null = 'ControlRight') => {
@@ -41,6 +45,15 @@ test('held, the key hears until it is let go; pressed twice, until it is pressed
   key(true, 1_000, 'AltRight');
   key(false, 900, 'AltRight');
   assert.equal(taken(), '');
+  for (const after of [1_000, 100]) {
+    key(true, after);
+    key(false, 100);
+  }
+  assert.equal(taken(), 'begin cancel begin goOn');
+  hears = false;
+  key(true, 200_000);
+  key(false, 500);
+  assert.equal(taken(), 'begin finish', 'a dictation that ended by itself takes no press away');
 });
 
 test('silence and what the model writes for noise count as nothing said', () => {

@@ -68,6 +68,7 @@ export class VoiceController {
         goOn: () => this.#goOn(),
         finish: () => void this.finish(),
         cancel: () => void this.#cancel(),
+        hears: () => this.#hearing !== undefined,
       }),
     );
   }

@@ -41,7 +41,7 @@ export function insertVoiceTranscript(field: TextControl, text: string): void {
 }
 
 function isTextInput(element: Element | null): element is HTMLInputElement {
-  return element instanceof HTMLInputElement && /^(?:text|search|url|email)$/.test(element.type);
+  return element instanceof HTMLInputElement && /^(?:text|search|url)$/.test(element.type);
 }
 
 function mainMessage(): TextControl | undefined {
