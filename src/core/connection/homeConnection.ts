@@ -104,6 +104,8 @@ export class HomeConnection implements WorkDevices {
   #orderCount = 0;
   #hadClient = false;
   #hold: string | undefined;
+  /** The devices that are being removed, whose windows are kept out already. */
+  readonly #heldViews = new Set<string>();
 
   constructor(options: HomeConnectionOptions) {
     this.#options = options;
@@ -139,6 +141,13 @@ export class HomeConnection implements WorkDevices {
   /** Refuses what a view would change, with these words, until it is called with none. */
   hold(words: string | undefined): void {
     this.#hold = words;
+  }
+
+  /** Cuts off a device's windows, and lets none of them back until what this answers is called. */
+  holdViews(deviceId: string): () => void {
+    this.#heldViews.add(deviceId);
+    for (const client of this.#views()) if (client.device?.id === deviceId) client.cut('behind', 'held');
+    return () => this.#heldViews.delete(deviceId);
   }
 
   /** Lets somebody in whose connection was checked elsewhere, such as this computer's own window. */
@@ -235,7 +244,8 @@ export class HomeConnection implements WorkDevices {
     for (const client of this.#clients) {
       const { device } = client;
       if (!device || devices.holds(device.id) || client.isClosing) continue;
-      if (client.isWelcomed) {
+      // A window that was held off has yet to hear it when it dials.
+      if (client.isWelcomed && !this.#heldViews.has(device.id)) {
         void client.ended.then((code) => code !== BROKEN && devices.heardRemoval(device.id));
       }
       const hears = client.isWelcomed && listsChange(client.hello?.changes, REMOVAL_NOTICE);
@@ -288,6 +298,10 @@ export class HomeConnection implements WorkDevices {
     const role = client.isLocal ? 'view' : roleOf(device?.kind, hello.as);
     if (!role) {
       client.cut('protocol', 'it was paired for something else');
+      return;
+    }
+    if (role === 'view' && device && this.#heldViews.has(device.id)) {
+      client.cut('behind', 'held');
       return;
     }
     client.hello = hello;

@@ -18,6 +18,7 @@ export type ConnectedHome = Pick<
   | 'onViewDevice'
   | 'viewInReach'
   | 'liveToView'
+  | 'holdViews'
   | 'settled'
   | 'listening'
   | 'runningVersions'
@@ -68,6 +69,10 @@ export class DeviceLink implements WorkDevices {
 
   liveToView(...sent: Parameters<ConnectedHome['liveToView']>): boolean {
     return this.#home?.liveToView(...sent) ?? false;
+  }
+
+  holdViews(deviceId: string): () => void {
+    return this.#home?.holdViews(deviceId) ?? (() => {});
   }
 
   /** Resolves once the home listens for whoever is paired, with where it does. */

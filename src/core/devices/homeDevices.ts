@@ -112,6 +112,17 @@ export class HomeDevices {
 
   /** Cuts a device off. It hears and asks nothing more by the time this answers. */
   async remove(id: string, drop: Drop = { isForced: false }): Promise<DeviceView> {
+    const { link } = this.#options;
+    // While its work comes home, nobody who has that computer may control this one.
+    const letBack = link.inReach(id) ? link.holdViews(id) : () => {};
+    try {
+      return await this.#drop(id, drop);
+    } finally {
+      letBack();
+    }
+  }
+
+  async #drop(id: string, drop: Drop): Promise<DeviceView> {
     const { pairing } = this.#options;
     const device = this.list().find((one) => one.id === id);
     if (!device) throw new Error(devicesUnknown());
@@ -123,7 +134,7 @@ export class HomeDevices {
 
   /** A device goes by itself. */
   async leave(id: string): Promise<void> {
-    const { kind, name } = await this.remove(id);
+    const { kind, name } = await this.#drop(id, { isForced: false });
     this.#options.broadcastEvent({ type: 'device_left', deviceId: id, kind, name });
   }
 
