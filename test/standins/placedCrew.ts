@@ -56,6 +56,7 @@ export class PlacedCrew {
       settled: async () => {},
       listening: () => [],
       runningVersions: () => [],
+      holdViews: () => () => {},
     });
     return this.home;
   }
