@@ -146,6 +146,7 @@ const BUNDLES: readonly Bundle[] = [
         'axi/ambrovex-secrets-axi': './src/axi/secrets.ts',
         'axi/ambrovex-feedback-axi': './src/axi/feedback.ts',
         'axi/ambrovex-load-axi': './src/axi/load.ts',
+        'axi/ambrovex-integrations-axi': './src/axi/integrations.ts',
       },
     },
   },

@@ -1,0 +1,123 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { integrationAskSchema } from '../../src/core/integrations/integrationAsk.ts';
+import type { IntegrationAskHost } from '../../src/core/integrations/integrationAskStore.ts';
+import type {
+  IntegrationActionSpec,
+  IntegrationAnswer,
+  IntegrationBinding,
+  IntegrationCaller,
+} from '../../src/core/integrations/integrationBinding.ts';
+import { IntegrationsService } from '../../src/core/integrations/integrationsService.ts';
+import type { IntegrationKind, IntegrationsView } from '../../src/shared/integrations/integrationsView.ts';
+import { TestTasks } from './testTasks.ts';
+
+const TEXT_INPUT = {
+  type: 'object',
+  properties: { text: { type: 'string' } },
+  additionalProperties: false,
+};
+const ACTIONS: readonly IntegrationActionSpec[] = [
+  { name: 'read', effect: 'reads', description: 'Reads.', input: TEXT_INPUT },
+  { name: 'write', effect: 'changes', description: 'Writes.', input: TEXT_INPUT },
+];
+export const TASK = { kind: 'task', taskId: 't' } as const;
+export const READER = { kind: 'task', taskId: 'r' } as const;
+export const STEERWRIGHT = { kind: 'steerwright' } as const;
+export const PANEL = { kind: 'panel', key: 'yours:tokyo' } as const;
+
+/** Integrations of two kinds that do as a test says, over a real record of tasks. */
+export function connectedHome(context: Pick<TestContext, 'after'>) {
+  const folder = mkdtempSync(join(tmpdir(), 'integrations-'));
+  context.after(() => rmSync(folder, { recursive: true }));
+  const tasks = new TestTasks();
+  tasks.file('t');
+  tasks.file('r', { shape: { unsafe_data_reader: true } });
+  const home = {
+    folder,
+    tasks,
+    answer: async (): Promise<IntegrationAnswer> => ({ text: 'words' }),
+    sent: [] as unknown[],
+    presented: [] as { readonly caller: IntegrationCaller; readonly id: string }[],
+    openCards: new Set<string>(),
+    shownAgain: [] as string[],
+    noted: [] as IntegrationCaller[],
+    view: undefined as IntegrationsView | undefined,
+    cardsFail: false,
+  };
+  const binding = (kind: IntegrationKind, names: readonly string[], more: Partial<IntegrationBinding> = {}) =>
+    ({
+      kind,
+      connections: () =>
+        names.map((name) => ({
+          ...{
+            id: `${kind}-${name.toLowerCase()}`,
+            name,
+            health: 'ok',
+            actions: ACTIONS,
+            account: 'me@example.com',
+          },
+          events: [{ name: 'new', label: 'New', description: 'New ones.', every: 1 }],
+        })),
+      hasConnections: () => names.length > 0,
+      addable: () => undefined,
+      onChange: () => () => {},
+      check: async () => {},
+      remove: async () => {},
+      close: async () => {},
+      call: async (id, action, input, { confirmed }) => {
+        home.sent.push([id, action, input, ...(confirmed ? [confirmed.state] : [])]);
+        return home.answer();
+      },
+      ...more,
+    }) satisfies IntegrationBinding as IntegrationBinding;
+  const { delivery } = tasks.service;
+  const asks: IntegrationAskHost = {
+    tasks: {
+      keep(taskId, ask) {
+        delivery.keepWriteAsk(taskId, { ...ask, kind: 'integration' });
+        return ask;
+      },
+      take: (taskId, askId) => integrationAskSchema.optional().parse(delivery.takeWriteAsk(taskId, askId)),
+      record: (taskId, askId, outcome) =>
+        delivery.recordWriteAskOutcome(
+          taskId,
+          askId,
+          outcome.kind === 'answered' ? { ...outcome, status: 200, requestId: null } : outcome,
+        ),
+    },
+    present(caller, { id }) {
+      if (home.cardsFail) throw new Error('The disk is full.');
+      const card = `card-${home.presented.push({ caller, id })}`;
+      home.openCards.add(card);
+      return card;
+    },
+    showOpenCard(card) {
+      if (home.openCards.has(card)) home.shownAgain.push(card);
+      return home.openCards.has(card);
+    },
+    now: () => tasks.now,
+  };
+  const start = () =>
+    new IntegrationsService({
+      ...{ folder, asks, tasks: tasks.service, now: () => tasks.now },
+      bindings: [
+        binding('github', ['GitHub']),
+        binding('mcp', ['Notes', 'Mail'], { fence: 'mcp-data' }),
+        binding('google', ['Google'], { fence: 'google-data', keptDays: 30 }),
+      ],
+      panelReach: (key) => (key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined),
+      noteRead: (caller) => void home.noted.push(caller),
+      push: (view) => {
+        home.view = view;
+      },
+    });
+  const allow = (service: IntegrationsService) => {
+    for (const { id } of service.view().integrations) {
+      for (const { name } of ACTIONS) service.setRule(id, name, true);
+    }
+  };
+  return Object.assign(home, { start, allow });
+}
