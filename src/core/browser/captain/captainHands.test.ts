@@ -252,6 +252,25 @@ test('a site asks the captain while they hold its page, and nobody else', async 
   assert(engine.openPages[0]?.did.includes('revoke'));
 });
 
+test('a sign-in that was not kept ends with the last browser that has it, also after a crash', async () => {
+  const { engine, browsers, profile, hands, open } = handsHere();
+  await engine.keptCookies.set([{ ...COOKIE, domain: 'old.example' }, COOKIE]);
+  profile.visited('https://old.example/');
+  const names = async () => (await engine.keptCookies.all()).map(({ domain }) => domain);
+  for (const task of ['a', 'b']) {
+    const handle = await open(task);
+    hands.requestHelp(task, { signIn: true });
+    await hands.takeControl(task, handle);
+    assert.deepEqual(await names(), ['.shop.example'], 'nobody keeps the other');
+  }
+  await browsers.stopByCaptain('a');
+  await nextTurn();
+  assert.deepEqual(await names(), ['.shop.example'], 'the captain still has it open');
+  await browsers.stopByCaptain('b');
+  await nextTurn();
+  assert.deepEqual(await names(), []);
+});
+
 test('what the captain points at is covered where they typed, and not sent where it shows a key', async () => {
   const { browsers, hands, open, shown } = handsHere();
   const handle = await open('t');

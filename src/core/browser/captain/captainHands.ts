@@ -356,10 +356,13 @@ export class CaptainHands implements CaptainsHalf {
     this.#asks.endAll(browser);
     this.#withKept.delete(browser);
     this.#options.onStopped?.(browser.taskId);
-    const { passed } = this.#partOf(browser);
+    const inUse = [...this.#withKept].flatMap((other) => [...this.#partOf(other).passed]);
+    const passed = [...this.#partOf(browser).passed].filter(
+      (site) => !inUse.some((used) => sameSignInSite(site, used)),
+    );
     // Nobody let later tasks use them.
     this.#options.profile
-      .signOutUnkept([...passed])
+      .signOutUnkept(passed)
       .catch((error: unknown) => console.error('[browser] A sign-in of no later use was not ended:', error));
   }
 
@@ -409,6 +412,12 @@ export class CaptainHands implements CaptainsHalf {
     const own = browser.selected;
     const wasWithCaptain = isWithCaptain(browser);
     const kept = await browsers.openPage(browser, await profile.guard());
+    try {
+      await profile.endLeftovers();
+    } catch (error) {
+      await kept.page.close();
+      throw error;
+    }
     const place = browser.pages.indexOf(own);
     // What the captain took meanwhile stays as they found it.
     const isTaken = isWithCaptain(browser) && !wasWithCaptain;

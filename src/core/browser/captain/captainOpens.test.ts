@@ -84,6 +84,13 @@ test('a page that the captain had is read as carefully once it opens again, also
   assert.equal(eyesFor(own).isCareful, false, 'its crewmate went there itself');
 });
 
+test('two presses at once open one browser', async () => {
+  const { browsers, opens } = opensHere();
+  await browsers.open('t', { url: 'https://shop.example/', note: 'opened' });
+  await browsers.stopByCaptain('t');
+  assert.deepEqual(await Promise.all([opens.reopen('t'), opens.reopen('t')]), [{ ok: true }, { ok: true }]);
+});
+
 test('a program of another task never shows its page in a task’s browser', async () => {
   const { browsers, opens } = opensHere({ ownerOfPort: () => 'another' });
   await browsers.open('t', { url: SITE, origin: SITE, note: 'opened' });

@@ -67,6 +67,8 @@ export class CaptainOpens {
   readonly #servers = new WeakMap<OpenBrowser, ProjectServer>();
   /** Tasks whose crewmate has been told that nothing answers. */
   readonly #toldOutage = new Set<string>();
+  /** Browsers on their way: a second press waits for the first. */
+  readonly #reopening = new Map<string, Promise<TaskBrowserOutcome>>();
   #outages = 0;
 
   constructor(options: CaptainOpensOptions) {
@@ -80,7 +82,14 @@ export class CaptainOpens {
   }
 
   /** Opens a fresh browser where the stopped one was; nothing of that is left in it, and nobody drives it. */
-  async reopen(taskId: string): Promise<TaskBrowserOutcome> {
+  reopen(taskId: string): Promise<TaskBrowserOutcome> {
+    const opening =
+      this.#reopening.get(taskId) ?? this.#reopen(taskId).finally(() => this.#reopening.delete(taskId));
+    this.#reopening.set(taskId, opening);
+    return opening;
+  }
+
+  async #reopen(taskId: string): Promise<TaskBrowserOutcome> {
     const { browsers } = this.#options;
     const stopped = browsers.fact(taskId);
     if (!stopped || !canOpenAgain(stopped)) return { ok: false, text: taskBrowserNothingToReopen() };

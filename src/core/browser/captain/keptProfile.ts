@@ -18,6 +18,8 @@ export interface KeptProfileOptions {
 export class KeptProfile {
   /** The one guard of all its pages. */
   readonly guard: () => Promise<BrowserGuard>;
+  /** Ends what an app that was killed left signed in without the captain's leave, before a page goes anywhere there. */
+  readonly endLeftovers: () => Promise<void>;
   readonly #options: KeptProfileOptions;
   readonly #visited: RecordFile<readonly string[]>;
   #origins: ReadonlySet<string>;
@@ -32,6 +34,7 @@ export class KeptProfile {
       this.#isGuarded = true;
       return guard;
     });
+    this.endLeftovers = madeOnce(() => this.signOutUnkept([...this.#origins].map(siteOf)));
   }
 
   /** Remembers where a page of the profile was: what it stored there can only be cleared by that name. */
