@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { startConnection } from '../src/main/link/startConnection.ts';
 import { taskStatusOf } from '../src/shared/taskWords/taskPresentation.ts';
+import { GitHub } from './standins/github/github.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { harbourHome } from './standins/harbourHome.ts';
 import type { ModelAnswer, ModelRequest, ModelServer } from './standins/modelServer.ts';
@@ -15,9 +16,13 @@ import { WorkComputer } from './standins/workComputer.ts';
 const PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
 
-/** Another computer, with an account of its own at the same model server. */
-function computer(t: TestContext, server: ModelServer): WorkComputer {
-  const there = new WorkComputer(t, testFolder(t));
+/** Another computer, with an account of its own at the same model server, whose user has signed in to GitHub with git. */
+function computer(t: TestContext, server: ModelServer, key: string): WorkComputer {
+  const own = testFolder(t);
+  const there = new WorkComputer(t, own);
+  const signIns = join(own, '.git-credentials');
+  writeFileSync(signIns, `https://ada:${key}@github.com\n`);
+  git(own, 'config', '--global', 'credential.helper', `store --file=${signIns}`);
   mkdirSync(join(there.dir, 'auth'), { recursive: true });
   const providers = { xai: { baseUrl: `${server.url}/v1` } };
   writeFileSync(join(there.dir, 'auth', 'models.json'), JSON.stringify({ providers }));
@@ -27,14 +32,16 @@ function computer(t: TestContext, server: ModelServer): WorkComputer {
 
 test('work on another computer comes home as if it had been done here, also when that one goes down', async (t) => {
   const { home, server, folder } = await harbourHome(t);
-  const { tasks, repoRegistry, supervisor, deviceLink, cards } = home.core.services;
+  const { tasks, repoRegistry, supervisor, deviceLink, cards, forgeSignIns } = home.core.services;
   const connection = await startConnection(home.core, { userDataDir: folder, packaged: false });
   t.after(() => connection.close());
-  const there = computer(t, server);
+  const projects = repositoriesFolder('', t);
+  const github = await GitHub.start(t);
+  const key = github.account('ada');
+  const there = computer(t, server, key);
   const { device, run: first } = await there.join(home.core);
   await home.until(() => deviceLink.inReach(device.id));
 
-  const projects = repositoriesFolder('', t);
   const origin = repository(join(projects, 'origin'), { 'light.txt': 'It stands still.\n' });
   const path = join(projects, 'harbour');
   git(projects, 'clone', '-q', origin, path);
@@ -90,6 +97,36 @@ test('work on another computer comes home as if it had been done here, also when
   assert.equal(readFileSync(join(path, 'light.txt'), 'utf8'), 'It turns.\n');
   assert.match(readFileSync(task().sessionFile ?? '', 'utf8'), /Keep it dim/);
   await home.until(() => !existsSync(join(there.dir, 'worktrees', taskId)));
+
+  const web = github.make('acme/web', { private: true, members: { ada: 'write' } });
+  await forgeSignIns.signInWithKey({ kind: 'github', address: 'github.com', key });
+  const hosted = await repoRegistry.setup({ kind: 'clone', origin: 'https://github.com/acme/web.git' });
+  await repoRegistry.configure(hosted.repo.id, { delivery: 'direct-pr' });
+  await home.core.dispatch('amx:devices:runs-on', [hosted.repo.id, device.id]);
+  const story = {
+    ...{ title: 'fix: steady the meter', why: ['It jumped.'], whatChanged: ['It is averaged.'] },
+    ...{ before: ['It showed 12.48, then 12.91.'], after: ['It shows 12.6.'] },
+    views: [{ file: 'meter.png', caption: 'The meter at rest', side: 'after' }],
+  };
+  answers.push(
+    () =>
+      bash(
+        `echo Steady > meter.txt; git add .; git commit -qm Steady; echo ${PNG} | base64 -d > meter.png; git push -q origin HEAD`,
+      ),
+    () => use('open_change', { title: story.title, body: '' }),
+    () => {
+      web.check(web.pulls[0]?.headSha ?? '', { name: 'test', conclusion: 'success' });
+      return use('show_merge_card', { id: 'meter', story });
+    },
+  );
+  const { taskId: meterId } = await commission('Steady the meter', { repoId: hosted.repo.id });
+  const meterCard = `card-${meterId}-meter`;
+  const isShown = () => cards.shown(meterCard)?.actions[0]?.id === 'merge';
+  await home.until(() => isShown() && tasks.get(meterId)?.activity === 'idle');
+  assert.match(web.pulls[0]?.body ?? '', /!\[The meter at rest\]/);
+  await home.press(meterCard, 'merge');
+  await home.until(() => tasks.get(meterId)?.status === 'done');
+  assert.equal(git(web.dir, 'show', 'main:meter.txt'), 'Steady');
 
   const down = Promise.withResolvers<void>();
   answers.push(
