@@ -47,6 +47,8 @@ export class AgentPrograms {
   #keeper: HostChildProcess | undefined;
   #leftovers: Promise<void> | undefined;
   #count = 0;
+  /** The app quits: nothing is to start for an agent any more. */
+  isClosing = false;
 
   constructor(options: AgentProgramsOptions = {}) {
     this.#options = options;
@@ -112,6 +114,7 @@ export class AgentPrograms {
 
   /** Ends whatever still runs for any agent, as the app quits. */
   async close(): Promise<void> {
+    this.isClosing = true;
     if (this.#count > 0) await endMarked((mark) => mark.startsWith(this.#run), this.#options.folder);
     this.#keeper?.kill();
   }

@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import {
@@ -47,11 +47,15 @@ export class DeclaredRunning {
     this.#file.write({ count, stops: stops.filter(isOther), jobs: jobs.filter(isOther) });
   }
 
-  /** Puts a file that can't be read out of the way, and answers where it lies. */
-  setAside(): string {
-    const aside = `${this.#path}.unreadable`;
-    renameSync(this.#path, aside);
-    return aside;
+  /** Where the file goes if it can't be read. */
+  get asidePath(): string {
+    return `${this.#path}.unreadable`;
+  }
+
+  /** Nothing of it is due any more. A file that can't be read stays, out of the way. */
+  end(): void {
+    if (this.#file.isReadable()) rmSync(this.#path, { force: true });
+    else renameSync(this.#path, this.asidePath);
   }
 
   declareStop(stop: Omit<DeclaredStop, 'id'>): DeclaredStop {

@@ -14,7 +14,7 @@ import { LeftBehind, type LeftBehindHost } from './leftBehind.ts';
 function computer(t: TestContext) {
   const folder = testFolder(t);
   const [crewmatesDir, keptRoot] = [join(folder, 'crewmates'), join(folder, 'kept')];
-  const agentPrograms = new AgentPrograms();
+  let agentPrograms = new AgentPrograms();
   t.after(() => agentPrograms.close());
   const closed = new Set<string>();
   const programs: EndedProcess[] = [];
@@ -23,6 +23,9 @@ function computer(t: TestContext) {
     isClosed: (taskId) => closed.has(taskId),
     loadRuns: () => [],
     agentPrograms: {
+      get isClosing() {
+        return agentPrograms.isClosing;
+      },
       begin: (owner) => agentPrograms.begin(owner),
       endFor: async () => programs,
       runs: ({ pid }) => programs.some((one) => one.pid === pid && one.outcome === 'survived'),
@@ -35,12 +38,23 @@ function computer(t: TestContext) {
   const left = new LeftBehind(host);
   const stop = (taskId: string, label: string, command: string) =>
     left.declaredBy(taskId).declareStop({ label, command, cwd: folder });
-  const reopened = () => new LeftBehind(host);
-  return { left, stop, folder, crewmatesDir, keptRoot, closed, programs, agentPrograms, reopened };
+  /** The app quits and starts again. */
+  const reopened = async () => {
+    await agentPrograms.close();
+    await wait(50);
+    agentPrograms = new AgentPrograms();
+    return new LeftBehind(host);
+  };
+  const sweep = async (taskId: string, keepsJobs: boolean, carriedTo?: string) => {
+    const report = (await left.sweep(taskId, { keepsJobs, carriedTo })) ?? assert.fail();
+    left.swept(taskId);
+    return report;
+  };
+  return { left, stop, folder, crewmatesDir, keptRoot, closed, programs, agentPrograms, reopened, sweep };
 }
 
 test('what a close can not stop is kept for the captain alone, until it is stopped, dropped or ended', async (t) => {
-  const { left, stop, folder, crewmatesDir, closed, programs } = computer(t);
+  const { left, stop, folder, crewmatesDir, closed, programs, sweep } = computer(t);
   stop('t1', 'disk', 'touch stopped');
   stop('t1', 'machine', '[ -e fixed ] || exit 3');
   stop('t1', 'hung', 'sleep 60');
@@ -49,11 +63,11 @@ test('what a close can not stop is kept for the captain alone, until it is stopp
     { pid: 2, name: 'node', started: 'b', outcome: 'ended' },
   );
   assert.deepEqual(left.list().kept, ['t1']);
-  const sweep = left.sweep('t1', { keepsJobs: true });
+  const swept = sweep('t1', true);
   closed.add('t1');
   assert.deepEqual([left.list().stops, left.drop('t1', 's2')], [[], { refused: 'refused' }], 'still at it');
   assert.deepEqual(
-    (await sweep).stops.map(({ label, outcome }) => `${label} ${outcome}`),
+    (await swept).stops.map(({ label, outcome }) => `${label} ${outcome}`),
     ['disk ran', 'machine failed', 'hung timed-out'],
   );
   assert.ok(existsSync(join(folder, 'stopped')));
@@ -90,13 +104,13 @@ test('what a close can not stop is kept for the captain alone, until it is stopp
 });
 
 test('what an attempt declared goes over to the one that carries its work on', async (t) => {
-  const { left, stop, folder, closed } = computer(t);
+  const { stop, folder, closed, sweep } = computer(t);
   stop('t2', 'own', 'true');
   stop('t1', 'disk', 'touch stopped');
   closed.add('t1');
-  assert.deepEqual((await left.sweep('t1', { keepsJobs: false, carriedTo: 't2' })).stops, []);
+  assert.deepEqual((await sweep('t1', false, 't2')).stops, []);
   assert.equal(existsSync(join(folder, 'stopped')), false);
-  const { stops } = await left.sweep('t2', { keepsJobs: false });
+  const { stops } = await sweep('t2', false);
   assert.deepEqual(
     stops.map(({ id, label }) => `${id} ${label}`),
     ['s1 own', 's2 disk'],
@@ -105,7 +119,7 @@ test('what an attempt declared goes over to the one that carries its work on', a
 });
 
 test('no command that a crewmate left for later reaches a code host', async (t) => {
-  const { left, stop, folder } = computer(t);
+  const { stop, folder, sweep } = computer(t);
   const push = 'git init -q . && git commit -q --allow-empty -m a && git push';
   const asGit = 'export GIT_AUTHOR_NAME=a GIT_AUTHOR_EMAIL=a GIT_COMMITTER_NAME=a GIT_COMMITTER_EMAIL=a';
   stop(
@@ -113,7 +127,7 @@ test('no command that a crewmate left for later reaches a code host', async (t) 
     'push',
     `${asGit}; ${push} https://127.0.0.1:9/a/b HEAD:main 2> said || grep -q 'not allowed' said`,
   );
-  const { stops } = await left.sweep('t1', { keepsJobs: true });
+  const { stops } = await sweep('t1', true);
   assert.deepEqual(
     stops.map(({ outcome }) => outcome),
     ['ran'],
@@ -122,12 +136,12 @@ test('no command that a crewmate left for later reaches a code host', async (t) 
 });
 
 test('a close that the end of the app cuts short is finished by the next start', async (t) => {
-  const { left, stop, crewmatesDir, closed } = computer(t);
+  const { left, stop, crewmatesDir, closed, sweep } = computer(t);
   stop('t1', 'disk', 'true');
   stop('t2', 'disk', 'true');
   closed.add('t1');
   assert.deepEqual(left.cutShort(), ['t1']);
-  await left.sweep('t1', { keepsJobs: true });
+  await sweep('t1', true);
   assert.deepEqual([left.cutShort(), left.list().kept], [[], ['t2']]);
   rmSync(join(crewmatesDir, 't2'), { recursive: true });
   assert.deepEqual(left.list().kept, [], 'its folder has gone');
@@ -138,13 +152,17 @@ test('a stop that the end of the app cut short is kept, and never runs again by 
   stop('t1', 'machine', 'echo once >> ran; sleep 60');
   stop('t1', 'disk', 'echo disk >> ran');
   closed.add('t1');
-  void left.sweep('t1', { keepsJobs: true });
+  const cut = left.sweep('t1', { keepsJobs: true });
   while (!existsSync(join(folder, 'ran'))) await wait(10);
-  const next = reopened();
+  t.mock.method(console, 'error', () => {});
+  const next = await reopened();
+  assert.equal(await cut, undefined);
   assert.deepEqual(next.cutShort(), ['t1']);
-  const { stops } = await next.sweep('t1', { keepsJobs: true });
+  const report = await next.sweep('t1', { keepsJobs: true });
+  assert.deepEqual(next.cutShort(), ['t1'], 'until what came of it is told');
+  next.swept('t1');
   assert.deepEqual(
-    stops.map(({ label, outcome }) => `${label} ${outcome}`),
+    report?.stops.map(({ label, outcome }) => `${label} ${outcome}`),
     ['disk ran'],
   );
   assert.equal(readFileSync(join(folder, 'ran'), 'utf8'), 'once\ndisk\n');
@@ -155,28 +173,26 @@ test('a stop that the end of the app cut short is kept, and never runs again by 
 });
 
 test('a spoiled list of what is to be stopped is told, and lies there for whoever can read it', async (t) => {
-  const { left, stop, crewmatesDir, closed } = computer(t);
+  const { left, stop, crewmatesDir, closed, sweep } = computer(t);
   stop('t1', 'disk', 'true');
   const list = join(crewmatesDir, 't1', 'declared-running.json');
   writeFileSync(list, '{"count": 1, "stops": [{"id": "s1", "label": "disk"');
   closed.add('t1');
   t.mock.method(console, 'error', () => {});
-  const { unread = '' } = await left.sweep('t1', { keepsJobs: true });
+  const { unread = '' } = await sweep('t1', true);
   assert.match(readFileSync(unread, 'utf8'), /"disk"/);
   assert.deepEqual([left.cutShort(), existsSync(list)], [[], false]);
 });
 
 test('a job stays with wanted work and goes with any other, and no order reaches past its folder', async (t) => {
-  const { left, keptRoot, closed, agentPrograms, folder } = computer(t);
+  const { left, keptRoot, closed, agentPrograms, folder, sweep } = computer(t);
   const declare = (taskId: string) =>
     left.declaredBy(taskId).declareJob({ label: 'backup', check: 'true', remove: 'touch ../removed' });
   const [kept, dropped] = [declare('t1'), declare('t2')];
   assert.equal(kept.folder, join(keptRoot, 't1-s1'));
   closed.add('t1').add('t2');
-  assert.deepEqual((await left.sweep('t1', { keepsJobs: true })).jobs, [kept]);
-  assert.deepEqual((await left.sweep('t2', { keepsJobs: false })).stops, [
-    { id: 's1', label: 'backup', outcome: 'ran' },
-  ]);
+  assert.deepEqual((await sweep('t1', true)).jobs, [kept]);
+  assert.deepEqual((await sweep('t2', false)).stops, [{ id: 's1', label: 'backup', outcome: 'ran' }]);
   assert.deepEqual(
     [kept, dropped].map((job) => existsSync(job.folder)),
     [true, false],

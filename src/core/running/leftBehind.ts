@@ -27,7 +27,7 @@ export interface LeftBehindHost {
   readonly keptRoot: string;
   /** Whether a task is over, as far as this computer knows. */
   readonly isClosed: (taskId: string) => boolean;
-  readonly agentPrograms: Pick<AgentPrograms, 'begin' | 'endAgain' | 'endFor' | 'runs'>;
+  readonly agentPrograms: Pick<AgentPrograms, 'begin' | 'endAgain' | 'endFor' | 'isClosing' | 'runs'>;
   readonly loadRuns: () => readonly LoadRun[];
   readonly limitMs?: number;
 }
@@ -81,12 +81,14 @@ export class LeftBehind {
 
   /**
    * For a task whose record has closed and whose conversation has ended; its folders go only after that. `keepsJobs`: what
-   * was to outlive it does.
+   * was to outlive it does. Whoever has told what came of it says so with `swept`: until then the next start goes on with
+   * what is left. Answers nothing where the end of the app cuts it short.
    */
   async sweep(
     taskId: string,
     { keepsJobs, carriedTo }: { readonly keepsJobs: boolean; readonly carriedTo?: string | undefined },
-  ): Promise<LeftoversReport> {
+  ): Promise<LeftoversReport | undefined> {
+    const { agentPrograms } = this.#host;
     this.#sweeping.add(taskId);
     try {
       const own = this.#readDeclared(taskId);
@@ -94,24 +96,29 @@ export class LeftBehind {
       const { stops: declared, jobs } = own && carriedTo === undefined ? own : { stops: [], jobs: [] };
       const stops: StopOutcome[] = [];
       for (const stop of declared) {
+        if (agentPrograms.isClosing) return;
         stops.push(await this.#runOnce(taskId, stop, () => this.#run(taskId, stop)));
       }
       for (const { id, label, folder, remove: command } of keepsJobs ? [] : jobs) {
+        if (agentPrograms.isClosing) return;
         const order = { action: 'remove', command, folder, taskId } as const;
         const stop = { id, label, command, cwd: folder };
         stops.push(await this.#runOnce(taskId, stop, () => runKeptJobHere(this.#host, order)));
       }
-      const programs = await this.#host.agentPrograms.endFor(taskId);
+      const programs = await agentPrograms.endFor(taskId);
+      if (agentPrograms.isClosing) return;
       const survivors = programs.filter(({ outcome }) => outcome === 'survived');
       this.#keep(taskId, { stops: this.#file(taskId).read().stops, programs: survivors });
-      const done = { stops, programs, jobs: keepsJobs ? jobs : [] };
-      if (!own) return { ...done, unread: this.#declared(taskId).setAside() };
-      // Until here the next start goes on with what is left of it.
-      rmSync(join(this.#folder(taskId), DECLARED_FILE), { force: true });
-      return done;
+      const unread = own ? undefined : this.#declared(taskId).asidePath;
+      return { stops, programs, jobs: keepsJobs ? jobs : [], ...(unread !== undefined && { unread }) };
     } finally {
       this.#sweeping.delete(taskId);
     }
+  }
+
+  swept(taskId: string): void {
+    this.#declared(taskId).end();
+    if (!existsSync(keptLeftoversFile(this.#host.paths, taskId))) this.#forget(taskId);
   }
 
   declares(taskId: string): boolean {
@@ -200,7 +207,11 @@ export class LeftBehind {
       console.error(`[running] "${stop.label}" of ${taskId} could not be stopped:`, error);
       return { outcome: 'failed', exitCode: CANNOT_RUN };
     });
-    this.#replace(taskId, stop.id, outcome.outcome === 'ran' ? undefined : { ...stop, ...outcome });
+    const isDone = outcome.outcome === 'ran';
+    // As the app quits it ends what runs, and that says nothing of the command.
+    if (isDone || !this.#host.agentPrograms.isClosing) {
+      this.#replace(taskId, stop.id, isDone ? undefined : { ...stop, ...outcome });
+    }
     return { id: stop.id, label: stop.label, ...outcome };
   }
 
@@ -239,7 +250,9 @@ export class LeftBehind {
 
   #keep(taskId: string, { stops, programs }: LeftThings): void {
     if (stops.length + programs.length === 0) {
-      this.#forget(taskId);
+      // What is still declared is found by its name in the index.
+      if (this.declares(taskId)) rmSync(keptLeftoversFile(this.#host.paths, taskId), { force: true });
+      else this.#forget(taskId);
       return;
     }
     this.#file(taskId).write({

@@ -39,6 +39,7 @@ test('the record says what came of what a task left, and the steerwright hears o
       cutShort: () => [],
       declaredBy: () => assert.fail(),
       declares: () => true,
+      swept: () => {},
       sweep: async (taskId, { keepsJobs, carriedTo }) => {
         assert.deepEqual([keepsJobs, carriedTo], taskId === 't1' ? [true, undefined] : [false, 't3']);
         return taskId === 't1' ? report : { stops: [], programs: [], jobs: [] };
@@ -79,6 +80,7 @@ test('what could not be swept up is told, whatever went wrong', async (t) => {
       cutShort: () => [],
       declaredBy: () => assert.fail(),
       declares: () => true,
+      swept: () => {},
       sweep: async (taskId) => (taskId === 't1' ? report : Promise.reject(new Error('The disk is full'))),
     },
   });

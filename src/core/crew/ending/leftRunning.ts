@@ -15,7 +15,7 @@ import { attempt } from '../starting/attempt.ts';
 
 export interface LeftRunningHost {
   readonly tasks: Pick<TaskService, 'get' | 'listLive' | 'note' | 'resolve'>;
-  readonly leftBehind: Pick<LeftBehind, 'cutShort' | 'declaredBy' | 'declares' | 'list' | 'sweep'>;
+  readonly leftBehind: Pick<LeftBehind, 'cutShort' | 'declaredBy' | 'declares' | 'list' | 'sweep' | 'swept'>;
   readonly keepJobs: ComputersArea['keepJobs'];
   /** Tells the steerwright. */
   readonly notify: (wake: TypedWake, taskId: string) => void;
@@ -31,29 +31,37 @@ export class LeftRunning {
 
   /** For a task whose record has closed and whose conversation has ended; its folders go only after that. */
   async sweep(taskId: string): Promise<void> {
-    const { tasks, leftBehind, notify } = this.#host;
+    const { tasks, leftBehind } = this.#host;
     try {
       const report = await leftBehind.sweep(taskId, {
         keepsJobs: keepsAtClose(tasks.get(taskId)?.closedReason ?? null),
         carriedTo: this.#successor(taskId),
       });
+      // The next run goes on with it.
+      if (!report) return;
       const isListed = this.#list(taskId, report);
       const task = tasks.get(taskId);
-      if (!task) return;
-      const all = leftBehind.list();
-      const own = {
-        ...{ stops: all.stops.filter((one) => one.task === taskId), kept: [] },
-        ...{ programs: all.programs.filter((one) => one.task === taskId), runs: [] },
-      };
-      // An earlier run of the app may have left some of it without a word.
-      const isLeft = namesAnything(own) || report.unread !== undefined;
-      const line = leftoversLine(report, isListed);
-      if (line !== '') tasks.note(taskId, line, { news: isLeft || !isListed, data: { ...report } });
-      if (isLeft) notify(leftRunningWake(task, own, report.unread), taskId);
+      if (task) this.#tell(task, report, isListed);
+      leftBehind.swept(taskId);
     } catch (error) {
       console.error(`[crew] could not stop what ${taskId} left running:`, error);
       this.#tellFailure(taskId, error);
     }
+  }
+
+  #tell(task: TaskRecord, report: LeftoversReport, isListed: boolean): void {
+    const { tasks, leftBehind, notify } = this.#host;
+    const { id: taskId } = task;
+    const all = leftBehind.list();
+    const own = {
+      ...{ stops: all.stops.filter((one) => one.task === taskId), kept: [] },
+      ...{ programs: all.programs.filter((one) => one.task === taskId), runs: [] },
+    };
+    // An earlier run of the app may have left some of it without a word.
+    const isLeft = namesAnything(own) || report.unread !== undefined;
+    const line = leftoversLine(report, isListed);
+    if (line !== '') tasks.note(taskId, line, { news: isLeft || !isListed, data: { ...report } });
+    if (isLeft) notify(leftRunningWake(task, own, report.unread), taskId);
   }
 
   #tellFailure(taskId: string, error: unknown): void {
