@@ -42,27 +42,17 @@ export function createObserve(ground: ObserveGround) {
     return accounts.binding(accountId)?.via === 'default-login' ? 'claude' : 'pi';
   };
   const usage = new SessionUsage(db);
-  const sessions = new SessionReadings(keptSessions);
   const observe = new ObserveService({
     enabled: isObserveEnabled({ ...host.app, env: process.env }),
     tasks,
-    sessions,
+    sessions: new SessionReadings(keptSessions),
     backendOf,
     steerwright: () => steerwrightSession(ground, backendOf),
     cardThreads: (sessionId) =>
       cardStore.threadsOf(sessionId === STEERWRIGHT_SESSION_ID ? null : sessionId).map(shownThread),
     usage: { totals: () => usage.totals(), byModel: (sessionId) => usage.byModel(sessionId) },
   });
-  /** What was said in a session between two times, without anything secret. */
-  const saidIn = async (id: string, from: number, to: number) => {
-    const task = tasks.get(id);
-    const { file } = steerwrightSession(ground, backendOf);
-    const { transcript } = await sessions.read(
-      id === STEERWRIGHT_SESSION_ID || !task ? { id: STEERWRIGHT_SESSION_ID, file } : { id, task },
-    );
-    return transcript.turns.filter(({ at = 0 }) => at > from && at <= to);
-  };
-  return { observe, saidIn };
+  return { observe };
 }
 
 export function isObserveEnabled({

@@ -174,6 +174,23 @@ test('a long conversation shows its newest part, goes on from there, and a new o
   assert.deepEqual(shown((await service.detail('steerwright')).turns), [['assistant', 'Anew']]);
 });
 
+test('reports are told the words of one turn, and none for work outside of all conversations', async (t) => {
+  const { folder, service, steerwright } = observed(t, false);
+  const at = (second: number, role: string, text: string) => ({
+    ...message(role, text),
+    timestamp: new Date(second * 1_000).toISOString(),
+  });
+  const file = join(folder, 'one.jsonl');
+  const said = [at(1, 'user', 'A'), at(2, 'assistant', 'B'), at(3, 'user', 'C'), at(4, 'assistant', 'D')];
+  writeFileSync(file, lines({ type: 'session', id: 's' }, ...said, at(9, 'user', 'E')));
+  Object.assign(steerwright, { file });
+  const words = async (...which: Parameters<typeof service.said>) =>
+    (await service.said(...which)).map(({ text }) => text).join('');
+  assert.equal(await words('steerwright', undefined, 5_000), 'CD');
+  assert.equal(await words('steerwright', 1_000, 3_000), 'BC');
+  assert.equal(await words('triage', undefined, 5_000), '');
+});
+
 test('a stable build has none of it, unless it is asked for', async (t) => {
   const { service } = observed(t, false);
   await assert.rejects(service.list(), { message: OBSERVE_DISABLED_MESSAGE });

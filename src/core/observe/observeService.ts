@@ -3,6 +3,7 @@ import type {
   ObservedDetail,
   ObservedModelUsage,
   ObservedSession,
+  ObservedTurn,
   ObservedUsage,
 } from '../../shared/records/observe.ts';
 import { isClosedTask, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
@@ -106,6 +107,25 @@ export class ObserveService {
     };
   }
 
+  /**
+   * What was said in a session between two times, or without the first in the turn that went on at the second. Every build
+   * answers this: it is for reports that the captain asked for.
+   */
+  async said(id: string, from: number | undefined, to: number): Promise<readonly ObservedTurn[]> {
+    const { tasks, sessions, steerwright } = this.#options;
+    const isSteerwright = id === STEERWRIGHT_SESSION_ID;
+    const task = tasks.get(id);
+    // Small questions are asked outside of every conversation.
+    if (!isSteerwright && task === undefined) return [];
+    const { transcript } = await sessions.read(
+      isSteerwright || task === undefined ? { id, file: steerwright().file } : { id, task },
+    );
+    const turns = transcript.turns.filter(({ at = 0 }) => at <= to);
+    if (from !== undefined) return turns.filter(({ at = 0 }) => at > from);
+    const begin = turns.findLastIndex((turn, place) => isServed(turn) && !isServed(turns[place - 1]));
+    return begin === -1 ? [] : turns.slice(begin);
+  }
+
   async #steerwright(): Promise<ObservedDetail> {
     const { backend, file, status } = this.#options.steerwright();
     const id = STEERWRIGHT_SESSION_ID;
@@ -137,6 +157,10 @@ export class ObserveService {
   #refuseUnlessEnabled(): void {
     if (!this.enabled) throw new Error(OBSERVE_DISABLED_MESSAGE);
   }
+}
+
+function isServed(turn: ObservedTurn | undefined): boolean {
+  return turn?.kind === 'user' || turn?.kind === 'op' || turn?.kind === 'context';
 }
 
 function crewNote(task: TaskRecord, backend: Backend, seen: Seen): string | null {

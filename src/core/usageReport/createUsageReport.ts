@@ -1,5 +1,4 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { ObservedTurn } from '../../shared/records/observe.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { allowsCostReports } from '../claude/access/accessSettings.ts';
 import { readPersonSettings } from '../claude/access/personSettings.ts';
@@ -7,6 +6,7 @@ import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostApp } from '../host.ts';
+import type { ObserveService } from '../observe/observeService.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import type { AppKeys } from '../secrets/contract.ts';
 import { CompanyDestination } from './companyDestination.ts';
@@ -22,11 +22,11 @@ export interface UsageReportGround {
   readonly paths: Pick<AppPaths, 'userData'>;
   readonly appKeys: AppKeys;
   readonly accounts: Pick<AccountVault, 'binding' | 'list'>;
-  readonly saidIn: (sessionId: string, from: number, to: number) => Promise<readonly ObservedTurn[]>;
+  readonly observe: Pick<ObserveService, 'said'>;
 }
 
 /** Reports what the crew uses to the collector that the captain named, and to their company's. */
-export function createUsageReport({ host, paths, appKeys, accounts, saidIn }: UsageReportGround) {
+export function createUsageReport({ host, paths, appKeys, accounts, observe }: UsageReportGround) {
   const isClaudeClient = (accountId: string | undefined) =>
     accountId !== undefined && accounts.binding(accountId)?.via === 'default-login';
   const configDir = defaultClaudeConfigDir(hostEnv());
@@ -49,7 +49,7 @@ export function createUsageReport({ host, paths, appKeys, accounts, saidIn }: Us
     ],
     turnWords: async (taskId, from, to) => {
       await delay(WORDS_LATE_MS, undefined, { ref: false });
-      return wordsIn(await saidIn(taskId, from, to + WORDS_LATE_MS));
+      return wordsIn(await observe.said(taskId, from, to + WORDS_LATE_MS));
     },
   });
   return { usageConnection, companyDestination, usageReporter };

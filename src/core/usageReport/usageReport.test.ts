@@ -238,6 +238,22 @@ test('a report that is still being written reaches nobody that came meanwhile', 
   assert.deepEqual([first.batches.length, second.batches.length], [0, 0]);
 });
 
+test('a call is reported with what was said since the one before, or in its turn', async () => {
+  const asked: unknown[] = [];
+  const reporter = new UsageReporter({
+    ...{ version: '1.2.3', isClaudeClient: () => false },
+    destinations: () => [{ format: 'claude-code', withWords: true, post: async () => {} }],
+    turnWords: async (...which) => void asked.push(which),
+  });
+  reporter.report(CODEX);
+  reporter.report({ ...CODEX, at: CODEX.at + 5 });
+  await reporter.flush();
+  assert.deepEqual(asked, [
+    ['t1', undefined, CODEX.at],
+    ['t1', CODEX.at, CODEX.at + 5],
+  ]);
+});
+
 test('new headers that come while the old ones are fetched take what waits along', async (t) => {
   const { url, batches } = await startCollector(t);
   const { connection, save, keys, reporter } = connected(t);

@@ -34,8 +34,12 @@ export interface UsageReporterOptions {
   readonly destinations: () => readonly UsageReportDestination[];
   /** Whether the account's calls go through Claude's own client. */
   readonly isClaudeClient: (accountId: string | undefined) => boolean;
-  /** What was said in a task between two times, without anything secret. */
-  readonly turnWords: (taskId: string, from: number, to: number) => Promise<TurnWords | undefined>;
+  /** What was said in a task between two calls, or up to the first that is heard of, without anything secret. */
+  readonly turnWords: (
+    taskId: string,
+    from: number | undefined,
+    to: number,
+  ) => Promise<TurnWords | undefined>;
   readonly warn?: (line: string) => void;
 }
 
@@ -45,7 +49,7 @@ interface Work {
   /** The last model call, which the tools that follow belong to. */
   parentSpanId?: string;
   callFrom?: number;
-  lastCallAt: number;
+  lastCallAt?: number;
   readonly tools: Map<string, { readonly name: string; readonly from: number }>;
 }
 
@@ -72,7 +76,7 @@ export class UsageReporter {
           leavesOut === 'claude' ? !isClaude : leavesOut !== 'claude-client' || !isClient,
         );
       if (destinations.length === 0) return this.#forget();
-      const work = this.#workOf(used.taskId, used.at);
+      const work = this.#workOf(used.taskId);
       const { callFrom = used.at, lastCallAt, parentSpanId: _, traceId } = work;
       const place = { traceId, spanId: randomId(8) };
       work.parentSpanId = place.spanId;
@@ -106,14 +110,15 @@ export class UsageReporter {
     destinations: readonly UsageReportDestination[],
     place: SpanPlace,
     from: number,
-    since: number,
+    lastCallAt: number | undefined,
   ): Promise<void> {
+    const since = lastCallAt ?? from;
     // Whoever recorded it goes on first.
     await null;
     const { version, turnWords } = this.#options;
     const calls = callsIn(used);
     const words = destinations.some(({ withWords }) => withWords)
-      ? await turnWords(used.taskId, since, used.at)
+      ? await turnWords(used.taskId, lastCallAt, used.at)
       : undefined;
     await Promise.all(
       destinations.map(async ({ format, withWords, resource, post }) => {
@@ -151,7 +156,7 @@ export class UsageReporter {
       return undefined;
     }
     if (event.type === 'task_changed') return undefined;
-    const work = this.#workOf(event.taskId, now);
+    const work = this.#workOf(event.taskId);
     if (event.type === 'tool_start') {
       work.tools.set(event.callId, { name: event.toolName, from: now });
       return undefined;
@@ -183,8 +188,8 @@ export class UsageReporter {
     if (entriesOf(signal, body).length > 0) await post(signal, body);
   }
 
-  #workOf(taskId: string, now: number): Work {
-    const work = this.#work.get(taskId) ?? { traceId: randomId(16), lastCallAt: now, tools: new Map() };
+  #workOf(taskId: string): Work {
+    const work = this.#work.get(taskId) ?? { traceId: randomId(16), tools: new Map() };
     this.#work.set(taskId, work);
     return work;
   }
