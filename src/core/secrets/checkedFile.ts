@@ -68,7 +68,7 @@ export async function digestFile(path: string): Promise<string> {
 }
 
 /** Whoever can write to a folder on the way can put another file in its place, and an owner can let themselves write. */
-async function canChange(path: string): Promise<boolean> {
+export async function canChange(path: string): Promise<boolean> {
   const own = process.getuid?.();
   for (let one = path; ; one = dirname(one)) {
     const mayWrite = access(one, constants.W_OK).then(

@@ -17,6 +17,7 @@ test('only a run whose words say all that it does can be allowed for good', asyn
   write('shim', '#!/bin/sh\nexec sh "$@"\n');
   write('behind-shim', '#!/usr/bin/env shim\n');
   for (const name of ['git', 'make', 'npm']) write(name, '#!/bin/sh\n');
+  for (const name of ['perl5.36.0', 'rules']) copyFileSync('/bin/true', join(folder, name));
   mkdirSync(join(folder, 'own'));
   copyFileSync('/bin/true', join(folder, 'own/build'));
   write('own/behind-build', `#!${join(folder, 'own/build')}\n`);
@@ -33,6 +34,11 @@ test('only a run whose words say all that it does can be allowed for good', asyn
     ['git push', false],
     ['env ./deploy', false],
     ['./behind-shim', false],
+    ['perl5.36.0 -e 1', false],
+    ['rules --all', true],
+    ...['deploy.js', '-fdeploy.js', '--from=deploy.js', '@deploy.js', 'body=@deploy.js'].map(
+      (file) => [`rules ${file}`, false] as const,
+    ),
     // Nobody knows what a program is that a crewmate put there.
     ['own/build deploy', false],
     ['own/behind-build', false],

@@ -1,7 +1,7 @@
 import { open, realpath, stat } from 'node:fs/promises';
 import { basename, delimiter, isAbsolute, resolve } from 'node:path';
 import { isProgram, programIn } from '../processes/findProgram.ts';
-import { type CheckedFile, checkFile } from './checkedFile.ts';
+import { type CheckedFile, canChange, checkFile } from './checkedFile.ts';
 
 /** The longest first line that a kernel reads for a script's interpreter. */
 const FIRST_LINE_BYTES = 256;
@@ -17,9 +17,9 @@ const INTERPRETERS = named([
     'ts-node',
     'python[\\d.]*',
     'pypy[\\d.]*',
-    'ruby',
-    'perl',
-    'php',
+    'ruby[\\d.]*',
+    'perl[\\d.]*',
+    'php[\\d.]*',
   ],
   ...[
     'lua[\\d.]*',
@@ -30,7 +30,7 @@ const INTERPRETERS = named([
     'zsh',
     'fish',
     'ksh',
-    'tclsh',
+    'tclsh[\\d.]*',
     'expect',
     'Rscript',
     'julia',
@@ -81,20 +81,7 @@ const RUNNERS = named([
     'tofu',
     'pulumi',
   ],
-  ...[
-    'ansible.*',
-    'fastlane',
-    'serverless',
-    'wrangler',
-    'git',
-    'git-.*',
-    'hg',
-    'gh',
-    'glab',
-    'awk',
-    'gawk',
-    'sed',
-  ],
+  ...['ansible.*', 'fastlane', 'serverless', 'wrangler', 'git', 'git-.*', 'hg', 'gh', 'glab', '.*awk', 'sed'],
   ...[
     'find',
     'ssh',
@@ -198,7 +185,7 @@ export async function checkProgram(
       contents: [executable.sha256, ...(script ? [script.sha256] : [])],
       repeats:
         !names.some((one) => RUNNERS.test(one)) &&
-        (!isInterpreter || script !== undefined) &&
+        (isInterpreter ? script !== undefined : !(await namesOwnFile(args, cwd))) &&
         (await isNamedTruly(executable, search)),
       command: async () => ({
         file: await executable.current(),
@@ -221,6 +208,19 @@ async function isNamedTruly({ path, copied }: CheckedFile, { searchPath }: Progr
   if (!copied) return true;
   const known = programIn(searchPath.split(delimiter).filter(isAbsolute), basename(path));
   return known !== undefined && (await realpath(known)) === path;
+}
+
+/** Whether a program is given a file that this account can change: nobody knows how much of what it does stands there. */
+async function namesOwnFile(args: readonly string[], cwd: string): Promise<boolean> {
+  // Such as "file", "-ffile", "--from=file", "@file" and "body=@file".
+  const names = args.flatMap((arg) => [
+    arg,
+    ...[/^-./, /^[^=]*=/, /^[^@]*@/].map((start) => arg.replace(start, '')),
+  ]);
+  for (const path of new Set(names.map((name) => resolve(cwd, name)))) {
+    if ((await isFile(path)) && (await canChange(await realpath(path)))) return true;
+  }
+  return false;
 }
 
 /** The file that a command names, as a shell would find it. */
