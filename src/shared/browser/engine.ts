@@ -59,7 +59,9 @@ export type ChoiceResult =
   /** A field for dates, times or colours takes values of one form, such as this one. */
   | { readonly kind: 'malformed'; readonly example: string }
   | { readonly kind: 'no-match'; readonly options: readonly string[] }
-  | { readonly kind: 'not-a-list' };
+  | { readonly kind: 'not-a-list' }
+  /** Neither a list nor a field that words can be typed into now: those would land wherever the page's cursor is. */
+  | { readonly kind: 'takes-no-text' };
 
 export interface HostCookie {
   readonly name: string;

@@ -154,6 +154,11 @@ export class PageActions {
     const { target } = this.#host.element(ref);
     const result = await this.#page.choose(target, option);
     if (result.kind === 'not-a-list') return false;
+    if (result.kind === 'takes-no-text') {
+      throw new RefusedCommand(
+        `${this.#named(ref)} takes no text now. ${browserCommand(`click @${ref.toLowerCase()}`)} presses a button or a box.`,
+      );
+    }
     if (result.kind === 'malformed') {
       throw new RefusedCommand(`${this.#named(ref)} takes a value such as ${result.example}.`);
     }

@@ -9,7 +9,8 @@ const FIELDS = new Set([...PLAIN_FIELDS, 'combobox']);
 
 /** Whether people put a value into it. `parent` tells the field from what lies in it. */
 export function isField(node: BrowserNode, parent: BrowserNode | undefined): boolean {
-  if (FIELDS.has(node.role.toLowerCase())) return true;
+  // A list that shows several options at once goes by another name.
+  if (FIELDS.has(node.role.toLowerCase()) || node.options) return true;
   const isInside = parent !== undefined && (isEditable(parent) || FIELDS.has(parent.role.toLowerCase()));
   return isEditable(node) && !isInside && node.role !== 'StaticText';
 }

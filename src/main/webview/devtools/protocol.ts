@@ -50,6 +50,7 @@ export interface DocumentSnapshots {
       readonly backendNodeId?: readonly number[];
       readonly attributes?: readonly (readonly number[])[];
       readonly isClickable?: { readonly index: readonly number[] };
+      readonly optionSelected?: { readonly index: readonly number[] };
     };
     readonly layout: {
       readonly nodeIndex: readonly number[];
@@ -126,6 +127,8 @@ export interface CommandParameters {
     readonly screenHeight?: number;
   };
   'Emulation.setFocusEmulationEnabled': { readonly enabled: boolean };
+  /** Without a place the page is told that there is none. */
+  'Emulation.setGeolocationOverride': object;
   'Emulation.setIdleOverride': { readonly isUserActive: boolean; readonly isScreenUnlocked: boolean };
   'Fetch.continueRequest': { readonly requestId: string };
   'Fetch.continueWithAuth': {
@@ -312,6 +315,7 @@ const answers = {
   'DOM.setFileInputFiles': unread,
   'Emulation.setDeviceMetricsOverride': unread,
   'Emulation.setFocusEmulationEnabled': unread,
+  'Emulation.setGeolocationOverride': unread,
   'Emulation.setIdleOverride': unread,
   'Fetch.continueRequest': unread,
   'Fetch.continueWithAuth': unread,

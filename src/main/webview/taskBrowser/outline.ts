@@ -9,6 +9,8 @@ interface Marks {
   password?: boolean;
   clickable?: boolean;
   options?: string[];
+  /** Those of its options that are chosen. */
+  chosen?: string[];
   onScreen?: boolean;
 }
 
@@ -96,8 +98,9 @@ function browserNode(
   const { backendDOMNodeId: element, childIds = [] } = node;
   const target = element === undefined ? undefined : targetNumber(part, element);
   const framed = target === undefined ? undefined : owners.get(target);
-  const { options, onScreen, ...marked } = (element !== undefined && marks.get(element)) || {};
-  const value = textOf(node.value);
+  const { options, chosen = [], onScreen, ...marked } = (element !== undefined && marks.get(element)) || {};
+  // A list that shows several options at once names none of them as its value.
+  const value = textOf(node.value) || chosen.join(', ');
   return {
     id: nodeId(frameId, node.nodeId),
     role: textOf(node.role),
@@ -161,6 +164,7 @@ function marksIn(
       }
     }
     for (const index of nodes.isClickable?.index ?? []) markOf(backendNodeId[index]).clickable = true;
+    const selected = new Set(nodes.optionSelected?.index);
     const nameOf = (index: number) => strings[nodeName[index] ?? -1];
     for (const [index] of nodeName.entries()) {
       if (nameOf(index) !== 'OPTION') continue;
@@ -169,7 +173,9 @@ function marksIn(
       if (list < 0) continue;
       const words = strings[nodeValue[index + 1] ?? -1] ?? '';
       const mark = markOf(backendNodeId[list]);
-      mark.options = [...(mark.options ?? []), nameOf(index + 1) === '#text' ? words.trim() : ''];
+      const option = nameOf(index + 1) === '#text' ? words.trim() : '';
+      mark.options = [...(mark.options ?? []), option];
+      if (selected.has(index)) mark.chosen = [...(mark.chosen ?? []), option];
     }
     if (place > 0 || !shown) continue;
     const { scrollOffsetX: left = 0, scrollOffsetY: top = 0 } = document;

@@ -101,6 +101,8 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
       this.#drawAt(this.#size),
       // Otherwise a page behind another one draws nothing and hears of no focus.
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      // It finds no place by itself, and a site that may ask for one would wait for ever.
+      session.send('Emulation.setGeolocationOverride'),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
   }
@@ -199,7 +201,11 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
   choose: PageHands['choose'] = (target, option) => this.#hands.choose(target, option);
 
   async capture(what: Parameters<HostBrowserPage['capture']>[0] = {}) {
-    return this.#isGone ? undefined : this.#pictures.capture(what);
+    if (this.#isGone) return undefined;
+    // A still page behind another one of its browser draws no new picture, which would be waited for without end. A
+    // window would come before whatever the captain works in.
+    if (!this.showWindow) await this.#parts.root.session.send('Page.bringToFront');
+    return this.#pictures.capture(what);
   }
 
   async resize(size: TaskBrowserSize): Promise<void> {
@@ -317,11 +323,15 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
       this.#tell(() => events.onConsole({ level, text }));
       if (level === 'error') this.#tell(() => events.onPageError(text));
     });
+    const raised = (text: string) => {
+      this.#tell(() => events.onConsole({ level: 'error', text }));
+      this.#tell(() => events.onPageError(text));
+    };
     session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }) =>
-      this.#tell(() => events.onPageError(exception?.description ?? text)),
+      raised(exception?.description ?? text),
     );
     session.on('Log.entryAdded', ({ entry: { level, text, url } }) => {
-      if (level === 'error') this.#tell(() => events.onPageError(url ? `${text} (${url})` : text));
+      if (level === 'error') raised(url ? `${text} (${url})` : text);
     });
     session.on(
       'Network.requestWillBeSent',

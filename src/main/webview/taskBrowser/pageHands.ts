@@ -20,7 +20,7 @@ const FRAMES_TO_ELEMENT = 60;
 const BUTTONS = { none: 0, left: 1, right: 2, middle: 4 } as const;
 
 const choiceSchema = z.union([
-  z.object({ kind: z.enum(['chosen', 'not-a-list']) }),
+  z.object({ kind: z.enum(['chosen', 'not-a-list', 'takes-no-text']) }),
   z.object({ kind: z.literal('no-match'), options: z.array(z.string()) }),
   z.object({ kind: z.literal('malformed'), example: z.string() }),
 ]);

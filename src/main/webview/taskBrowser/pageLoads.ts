@@ -22,6 +22,8 @@ interface Wait {
   readonly ended: Promise<LoadOutcome>;
   /** Its own load began: what the browser tells before that is of the one before. */
   hasBegun: boolean;
+  /** A step in the history that leads to another place of the same document, which nothing loads. */
+  staysInDocument: boolean;
   end(outcome: LoadOutcome): void;
 }
 
@@ -53,6 +55,8 @@ export class PageLoads {
     });
     session.on('Page.frameStartedNavigating', (event) => {
       if (!isMain(event)) return;
+      if (this.#wait) this.#wait.staysInDocument = event.navigationType === 'historySameDocument';
+      if (this.#wait?.staysInDocument) return;
       this.#committed = undefined;
       if (this.#wait) this.#wait.hasBegun = true;
     });
@@ -66,7 +70,7 @@ export class PageLoads {
     session.on('Page.navigatedWithinDocument', (event) => {
       if (!isMain(event)) return;
       this.#url = event.url;
-      if (!this.#isLoading) this.#wait?.end({ ok: true });
+      if (!this.#isLoading || this.#wait?.staysInDocument) this.#wait?.end({ ok: true });
     });
     session.on('Page.domContentEventFired', () => {
       if (this.#committed) this.#wait?.end(this.#outcomeOf(this.#committed));
@@ -179,7 +183,7 @@ export class PageLoads {
 
   async #asked(move: (wait: Wait) => Promise<LoadOutcome>): Promise<LoadOutcome> {
     const { promise, resolve } = Promise.withResolvers<LoadOutcome>();
-    const wait: Wait = { ended: promise, end: resolve, hasBegun: false };
+    const wait: Wait = { ended: promise, end: resolve, hasBegun: false, staysInDocument: false };
     this.#wait?.end({ ok: false, code: 'ERR_ABORTED' });
     this.#wait = wait;
     this.isAsked = true;

@@ -30,7 +30,15 @@ export const CHOOSE = `function (wanted) {
     set(before);
     return { kind: 'malformed', example };
   }
-  if (!(this instanceof HTMLSelectElement)) return { kind: 'not-a-list' };
+  if (!(this instanceof HTMLSelectElement)) {
+    const isPressed = this instanceof HTMLInputElement && /^(?:checkbox|radio|button|submit|reset|image|file)$/.test(this.type);
+    const isOther = (this instanceof HTMLButtonElement || this instanceof HTMLAnchorElement) && !this.isContentEditable;
+    return { kind: isPressed || isOther || this.readOnly === true || this.disabled === true ? 'takes-no-text' : 'not-a-list' };
+  }
+  if (this.multiple && wanted === '') {
+    for (const option of this.options) option.selected = false;
+    return tell();
+  }
   const plain = (text) => text.replace(/\\s+/g, ' ').trim();
   const options = [...this.options];
   const same = (change) => options.find(({ text }) => change(plain(text)) === change(plain(wanted)));

@@ -11,20 +11,22 @@ export class Screencast {
   readonly #session: DevToolsSession;
   readonly #size: () => TaskBrowserSize;
   #watcher: Watcher | undefined;
+  #shown: Promise<unknown> = Promise.resolve();
 
   constructor(session: DevToolsSession, size: () => TaskBrowserSize) {
     this.#session = session;
     this.#size = size;
     session.on('Page.screencastFrame', ({ data: jpeg, sessionId }) => {
-      const taken = this.#watcher?.({ jpeg, ...size() }) ?? Promise.resolve();
-      // The browser makes the next picture only once it hears that this one arrived.
+      // The browser is some pictures ahead, and makes the next one only once it hears that an earlier one arrived.
       const next = () => session.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
-      taken.then(next, next);
+      this.#shown = this.#shown.then(() => this.#watcher?.({ jpeg, ...size() })).then(next, next);
     });
   }
 
   watch(watcher: Watcher): () => void {
     this.#watcher = watcher;
+    // Nor does it wait for the one before.
+    this.#shown = Promise.resolve();
     this.restart();
     return () => {
       if (this.#watcher !== watcher) return;

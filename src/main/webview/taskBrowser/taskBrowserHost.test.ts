@@ -100,6 +100,12 @@ test('a page is read with its frames, and driven as by a hand', async () => {
   assert.deepEqual(await page.choose(list, 'Exit'), { kind: 'no-match', options: ['Aisle', 'Window'] });
   assert.deepEqual(await page.choose(list, 'window'), { kind: 'chosen' });
   assert.deepEqual(await page.choose(field, 'window'), { kind: 'not-a-list' });
+  assert.deepEqual(await page.choose(targetOf(named('Order', 'button')), 'x'), { kind: 'takes-no-text' });
+  const extras = targetOf(nodes.find(({ role }) => role === 'listbox'));
+  for (const extra of ['Meal', 'Blanket'])
+    assert.deepEqual(await page.choose(extras, extra), { kind: 'chosen' });
+  const chosen = (await page.nodes()).find(({ role }) => role === 'listbox');
+  assert.deepEqual([chosen?.value, chosen?.options], ['Meal, Blanket', ['Meal', 'Bag', 'Blanket']]);
   // The link of a frame that another process draws.
   const links = nodes.filter(({ role, name }) => role === 'link' && name === 'Inner');
   await clickOn(page, links.at(-1));
@@ -147,6 +153,23 @@ test('a form is sent once, whatever is asked of its answer', async () => {
   assert.equal(answer?.title(), 'Thanks');
   assert.deepEqual(await answer?.reload(), resent);
   assert.deepEqual(orders, ['here', 'apart']);
+  // The first one stands still behind its popup, and then alone.
+  assert((await page.capture()) && (await page.capture()));
+  await answer?.close();
+  assert((await page.capture()) && (await page.capture()));
+  await end();
+});
+
+test('a step in the history within one document has come about, though nothing was loaded', async () => {
+  const { page, end } = await openTask(ownPort, { path: '/shop' });
+  const shop = page.url();
+  await page.evaluate(`history.pushState({}, '', '/shop/cart'); location.hash = 'total'`);
+  await page.settle();
+  for (const url of [`${shop}/cart`, shop]) {
+    assert.deepEqual(await page.history('back'), { ok: true });
+    assert.equal(page.url(), url);
+  }
+  assert.deepEqual(await page.history('forward'), { ok: true });
   await end();
 });
 
@@ -162,7 +185,13 @@ test('what a site asks for is put to the core, and nothing is answered or opened
   const passkey = 'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(9) } })';
   assert.equal(await page.evaluate(`${passkey}.catch(({ name }) => name)`), 'NotAllowedError');
   const origin = `http://localhost:${ownPort}`;
-  assert.deepEqual(heardOf('ask'), [`ask notifications ${origin}`, `ask passkey ${origin}`]);
+  // Nobody tells a task's browser where it is, and a site that may ask hears that at once.
+  const place = 'navigator.geolocation.getCurrentPosition(resolve, ({ code }) => resolve(code))';
+  assert.equal(await page.evaluate(`new Promise((resolve) => ${place})`), 2);
+  assert.deepEqual(
+    heardOf('ask'),
+    ['notifications', 'passkey', 'location'].map((kind) => `ask ${kind} ${origin}`),
+  );
   const signs =
     '[navigator.webdriver, /Headless/.test(navigator.userAgent), String(Notification.requestPermission)]';
   assert.deepEqual(await page.evaluate(signs), [false, false, 'function () { [native code] }']);
@@ -214,7 +243,7 @@ test('a watcher gets pictures as fast as it takes them', async () => {
   const held = pictures;
   first.resolve();
   await three;
-  assert(held <= 2, `${held} pictures came while the first was on its way`);
+  assert.equal(held, 1, 'no picture comes while the one before is on its way');
   await end();
 });
 
@@ -361,7 +390,7 @@ async function openTask(
     onDialog: (text) => heard.push(`dialog ${text}`),
     onDownload: ({ state, bytes, name }) => heard.push(`download ${state} ${bytes} ${name}`),
     onRefusal: ({ kind, url }) => heard.push(`refused ${kind} ${url}`),
-    onAsk: async ({ kind, url }) => heard.push(`ask ${kind} ${url}`) > 0 && kind === 'notifications',
+    onAsk: async ({ kind, url }) => heard.push(`ask ${kind} ${url}`) > 0 && kind !== 'passkey',
     onPopup: (url) => {
       if (url.includes('/order')) return { viewport: TASK_BROWSER_PAGE, events };
       heard.push(`popup ${url}`);
@@ -455,6 +484,7 @@ const PAGES: Readonly<Record<string, string>> = {
   '/unsaved': '<input><script>onbeforeunload = (event) => event.preventDefault()</script>',
   '/shop': `<!doctype html><title>Shop</title>
     <form method=post action="/order?here"><label>Name <input></label><select><option>Aisle<option>Window</select>
+      <select multiple><option>Meal<option>Bag<option>Blanket</select>
       <button>Order</button><button formtarget=_blank formaction="/order?apart">Order apart</button></form>
     <time datetime=2026-10-08 title="A Thursday">then</time><input type=file>
     <button onclick="document.title = confirm('Pay now?')">Pay</button>
