@@ -12,6 +12,7 @@ import { testCore, testFolder, testHost } from '../../../test/standins/testCore.
 import { askChannel } from '../../axi/channelClient.ts';
 import { nodeChild } from '../../main/host/nodeChild.ts';
 import type { ChannelAnswer } from '../../shared/axi/channel.ts';
+import type { HostChildProcess } from '../host.ts';
 import { OutlastingCommands } from './outlastingCommands.ts';
 import { AxiChannel, type ServesOps } from './taskChannel.ts';
 
@@ -54,6 +55,27 @@ test('a key opens its own task in this run, and nothing else', async (t) => {
   channel.close();
   assert.equal(existsSync(keysDir), false);
   channel.close();
+});
+
+test('a listener that can not start is tried again with the next task, and not round and round', async (t) => {
+  let spawned = 0;
+  const failing: typeof spawner = {
+    spawn: () => {
+      spawned += 1;
+      if (spawned > 3) return spawner.spawn();
+      const none = () => {};
+      const onExit = (ended: () => void) => void setImmediate(ended);
+      return { onExit, onMessage: none, postMessage: none, kill: none } as unknown as HostChildProcess;
+    },
+  };
+  const options = { keysDir: join(testFolder(t), 'task-channel'), binDir: '/commands', version: '1' };
+  const channel = AxiChannel.open({ spawner: failing, ...options });
+  t.after(() => channel.close());
+  const first = await channel.grant('T1', { echo });
+  await wait(100);
+  assert.equal(spawned, 1);
+  for (const task of ['T2', 'T3', 'T4']) await channel.grant(task, { echo });
+  assert.equal((await askChannel('say', 'echo.a', {}, first.env)).kind, 'answer');
 });
 
 test('a command that its shell gives up calls its work off', async (t) => {

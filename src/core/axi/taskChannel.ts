@@ -44,10 +44,13 @@ export interface AxiChannelOptions {
   readonly now?: () => number;
 }
 
-interface Listener {
-  readonly child: HostChildProcess;
+interface Place {
   readonly folder: string;
   readonly at: string;
+}
+
+interface Listener {
+  readonly child: HostChildProcess;
   readonly ready: Promise<void>;
 }
 
@@ -73,6 +76,8 @@ export class AxiChannel {
   readonly #keyOf = new Map<string, string>();
   readonly #calls = new Map<number, AbortController>();
   #listener: Listener | undefined;
+  /** Stays the same for the whole run, so that every key goes on working. */
+  #place: Place | undefined;
 
   private constructor(options: AxiChannelOptions) {
     this.#options = options;
@@ -92,8 +97,10 @@ export class AxiChannel {
     const key = randomBytes(32).toString('hex');
     this.#grants.set(key, { task, serves });
     this.#keyOf.set(task, key);
-    const { at, ready } = this.#listening();
-    await ready;
+    this.#place ??= newPlace();
+    const { at } = this.#place;
+    this.#listener ??= this.#start(this.#place);
+    await this.#listener.ready;
     const path = join(keysDir, `${pathSegment(task)}.key`);
     writeOwnerOnlyFile(path, JSON.stringify({ at, key, version } satisfies ChannelKey));
     return { env: { [CHANNEL_KEY_VARIABLE]: path }, path: [binDir] };
@@ -113,40 +120,33 @@ export class AxiChannel {
     this.#grants.clear();
     for (const call of this.#calls.values()) call.abort();
     listener?.child.kill();
-    if (listener) rmSync(listener.folder, { recursive: true, force: true });
+    if (this.#place) rmSync(this.#place.folder, { recursive: true, force: true });
     rmSync(this.#options.keysDir, { recursive: true, force: true });
   }
 
-  /** Starts with the first grant, and anew should it ever die. The place stays the same, so every key goes on working. */
-  #listening(): Listener {
-    if (this.#listener) return this.#listener;
-    // A socket's whole path may have 108 bytes, which a data folder can fill by itself.
-    const folder = mkdtempSync(join(tmpdir(), 'amx-'));
-    const at =
-      process.platform === 'win32' ? `\\\\.\\pipe\\${randomBytes(16).toString('hex')}` : join(folder, 's');
-    return this.#start(folder, at);
-  }
-
-  #start(folder: string, at: string): Listener {
+  /** Starts anew should it ever die. One that never listened waits for the next grant: it would die again at once. */
+  #start(place: Place): Listener {
     const child = this.#options.spawner.spawn();
     const { promise: ready, resolve } = Promise.withResolvers<void>();
-    const listener = { child, folder, at, ready };
-    this.#listener = listener;
+    const listener = { child, ready };
+    let hasListened = false;
     child.onMessage((message) => {
       const { data } = messageSchema.safeParse(message);
       if (!data) return;
-      if ('listening' in data) resolve();
-      else if ('gone' in data) this.#calls.get(data.id)?.abort();
+      if ('listening' in data) {
+        hasListened = true;
+        resolve();
+      } else if ('gone' in data) this.#calls.get(data.id)?.abort();
       else void this.#serve(child, data.id, data.request);
     });
     child.onExit(() => {
       // Whoever waits for it goes on: its command says that it found nobody.
       resolve();
       if (this.#listener !== listener) return;
-      if (process.platform !== 'win32') rmSync(at, { force: true });
-      this.#start(folder, at);
+      if (process.platform !== 'win32') rmSync(place.at, { force: true });
+      this.#listener = hasListened ? this.#start(place) : undefined;
     });
-    child.postMessage({ listen: at });
+    child.postMessage({ listen: place.at });
     return listener;
   }
 
@@ -187,6 +187,14 @@ export class AxiChannel {
     const { now = Date.now } = this.#options;
     return Math.max(0, startedAt + capMs - ANSWERS_BEFORE_MS - now());
   }
+}
+
+function newPlace(): Place {
+  // A socket's whole path may have 108 bytes, which a data folder can fill by itself.
+  const folder = mkdtempSync(join(tmpdir(), 'amx-'));
+  const at =
+    process.platform === 'win32' ? `\\\\.\\pipe\\${randomBytes(16).toString('hex')}` : join(folder, 's');
+  return { folder, at };
 }
 
 function isReply(answer: object): answer is ChannelReply<object> {
