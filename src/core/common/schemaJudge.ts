@@ -1,5 +1,5 @@
 import { parentPort } from 'node:worker_threads';
-import { Ajv } from 'ajv';
+import { Ajv, type ValidateFunction } from 'ajv';
 import { Ajv2020 } from 'ajv/dist/2020.js';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import type { SchemaNews, SchemaOrder, SchemaVerdict } from './schemaThread.ts';
@@ -12,13 +12,15 @@ parentPort?.on('message', (order: SchemaOrder) => {
   say(verdictOn(order));
 });
 
-/** What a schema refers to must stand in it, since nothing is fetched. */
+/** Making a check takes many times as long as using it, and the same few schemas come again with each call of a service. */
+const KEPT_CHECKS = 64;
+/** In characters: a longer schema could fill the thread's memory. */
+const KEPT_SCHEMA_MAX = 20_000;
+const checks = new Map<string, ValidateFunction>();
+
 function verdictOn(order: SchemaOrder): SchemaVerdict {
-  const { $schema: dialect, ...rules } = order.schema;
-  // Schemas of the older drafts say for a list's first places what newer ones say for all of them.
-  const isOlder = typeof dialect === 'string' && dialect.includes('draft-0');
   try {
-    const fits = new (isOlder ? Ajv : Ajv2020)(OPTIONS).compile(rules);
+    const fits = checkFor(order.schema);
     if (!('value' in order) || fits(order.value)) return { kind: 'fits' };
     const {
       instancePath = '',
@@ -30,4 +32,19 @@ function verdictOn(order: SchemaOrder): SchemaVerdict {
   } catch (error) {
     return { kind: 'unusable', reason: errorWords(error) };
   }
+}
+
+/** What a schema refers to must stand in it, since nothing is fetched. */
+function checkFor(schema: SchemaOrder['schema']): ValidateFunction {
+  const text = JSON.stringify(schema);
+  const kept = checks.get(text);
+  if (kept) return kept;
+  const { $schema: dialect, ...rules } = schema;
+  // Schemas of the older drafts say for a list's first places what newer ones say for all of them.
+  const isOlder = typeof dialect === 'string' && dialect.includes('draft-0');
+  const check = new (isOlder ? Ajv : Ajv2020)(OPTIONS).compile(rules);
+  if (text.length <= KEPT_SCHEMA_MAX) checks.set(text, check);
+  const [oldest] = checks.keys();
+  if (checks.size > KEPT_CHECKS && oldest !== undefined) checks.delete(oldest);
+  return check;
 }
