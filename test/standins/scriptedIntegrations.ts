@@ -46,6 +46,10 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     noted: [] as IntegrationCaller[],
     view: undefined as IntegrationsView | undefined,
     cardsFail: false,
+    actions: ACTIONS,
+    /** What a sign-in to Google does. */
+    signIn: (async () => 'google-google') as NonNullable<IntegrationBinding['signIn']>,
+    opened: [] as string[],
   };
   const binding = (kind: IntegrationKind, names: readonly string[], more: Partial<IntegrationBinding> = {}) =>
     ({
@@ -56,7 +60,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
             id: `${kind}-${name.toLowerCase()}`,
             name,
             health: 'ok',
-            actions: ACTIONS,
+            actions: home.actions,
             account: 'me@example.com',
           },
           events: [{ name: 'new', label: 'New', description: 'New ones.', every: 1 }],
@@ -106,9 +110,15 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       bindings: [
         binding('github', ['GitHub']),
         binding('mcp', ['Notes', 'Mail'], { fence: 'mcp-data' }),
-        binding('google', ['Google'], { fence: 'google-data', keptDays: 30 }),
+        binding('google', ['Google'], {
+          fence: 'google-data',
+          keptDays: 30,
+          hasNotice: true,
+          signIn: (signal, how) => home.signIn(signal, how),
+        }),
       ],
       panelReach: (key) => (key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined),
+      openSignInPage: async (url) => void home.opened.push(url),
       noteRead: (caller) => void home.noted.push(caller),
       push: (view) => {
         home.view = view;

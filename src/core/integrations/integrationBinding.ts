@@ -2,6 +2,7 @@
 
 import type { IntegrationHealth, IntegrationKind } from '../../shared/integrations/integrationsView.ts';
 import type { IntegrationConfirming } from './integrationAsk.ts';
+import type { OpensSignInPage } from './integrationSignIns.ts';
 
 /** What a caller gets: data to read, or why there is none. */
 export interface IntegrationAnswer {
@@ -81,8 +82,18 @@ export interface IntegrationBinding {
   /** Set up, whether or not its saved sign-in can be read. */
   hasConnections(): boolean;
   onChange(listener: () => void): () => void;
-  /** Answers the new connection's id. Rejects when the signal aborts, and then keeps nothing. */
-  signIn?(signal: AbortSignal, how: { readonly again?: string; readonly client?: string }): Promise<string>;
+  /** The captain accepts a notice of the service's right before each sign-in. */
+  readonly hasNotice?: true;
+  /** Answers the connection's id. Rejects when the signal aborts, and then keeps nothing. */
+  signIn?(
+    signal: AbortSignal,
+    how: {
+      /** The connection that signs in anew. */
+      readonly again?: string;
+      readonly opens: OpensSignInPage;
+    },
+  ): Promise<string>;
+  /** Asks the service now, so that its health is current. */
   check(id: string): Promise<void>;
   remove(id: string): Promise<void>;
   /** Sends at most once. Throws `IntegrationOutcomeUnknown` when it can't be known whether that arrived. */

@@ -7,6 +7,7 @@ import {
   STEERWRIGHT,
   TASK,
 } from '../../../test/standins/scriptedIntegrations.ts';
+import { NOTICE_ACCEPTED } from '../../shared/integrations/notice.ts';
 import { fencedSpans } from '../../shared/outsideWords.ts';
 import { type IntegrationCaller, IntegrationOutcomeUnknown } from './integrationBinding.ts';
 
@@ -151,6 +152,14 @@ test('two clicks run a kept call once, and only while the captain’s settings s
     service.configure('mcp-notes', { paused: false });
     assert.equal(home.sent.length, 1);
   }
+  await service.for(TASK).call({ integration: 'Notes', action: 'read' });
+  const { actions } = home;
+  home.actions = actions.map((action) => ({ ...action, effect: 'changes' }));
+  const { outcome } = await service.calls.sendAsk(TASK, waitingId(home), 'once');
+  assert.ok(outcome.kind === 'refused' && outcome.why.includes('the card said that it only reads'));
+  assert.equal(home.sent.length, 1);
+  home.actions = actions;
+
   await service.for(TASK).call({ integration: 'GitHub', action: 'write' });
   assert.equal((await service.calls.sendAsk(TASK, waitingId(home), 'always')).ok, true);
   assert.equal((await service.for(TASK).call({ integration: 'GitHub', action: 'write' })).text, 'words');
@@ -234,4 +243,28 @@ test('a question of the service’s own waits for the captain, and their yes goe
       [undefined, 'ann', 'bob'],
     );
   }
+});
+
+test('one sign-in waits at a time, after its notice, and a cancelled one ends at once', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  home.signIn = async (_, { opens }) => {
+    await opens('https://accounts.example.com/', 4321);
+    return new Promise(() => {});
+  };
+  await assert.rejects(service.signIn('google'), /accept the notice about Google/);
+  await assert.rejects(service.signIn('mcp'), /MCP server has no sign-in/);
+  assert.deepEqual(home.opened, []);
+  const waiting = service.signIn('google', NOTICE_ACCEPTED);
+  const cancelled = assert.rejects(waiting, { message: 'The sign-in was cancelled.' });
+  await assert.rejects(service.signIn('google', NOTICE_ACCEPTED), /still waits in your browser/);
+  assert.deepEqual(home.view?.signingIn, { name: 'Google', page: 'https://accounts.example.com/' });
+  await service.signIns.openPage();
+  assert.equal(home.opened.length, 2);
+  service.signIns.cancel();
+  await cancelled;
+  assert.equal(home.view?.signingIn, undefined);
+  await assert.rejects(service.signIns.openPage());
+  home.signIn = async (_, { again }) => again ?? '';
+  await service.signIn('google-google', NOTICE_ACCEPTED);
 });

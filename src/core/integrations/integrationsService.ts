@@ -3,10 +3,17 @@
 import { oneLine } from '../../shared/common/oneLine.ts';
 import {
   integrationNameTaken,
+  integrationNoticeRefusal,
   integrationRemoved,
   integrationSettingsUnreadable,
+  integrationSignInNone,
 } from '../../shared/i18n/messages.ts';
-import { INTEGRATION_KIND_NAMES, type IntegrationsView } from '../../shared/integrations/integrationsView.ts';
+import {
+  INTEGRATION_KIND_NAMES,
+  type IntegrationKind,
+  type IntegrationsView,
+} from '../../shared/integrations/integrationsView.ts';
+import { NOTICE_ACCEPTED } from '../../shared/integrations/notice.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import { type IntegrationAskHost, IntegrationAskStore } from './integrationAskStore.ts';
 import {
@@ -19,6 +26,7 @@ import {
 import { type IntegrationCall, IntegrationCalls, type IntegrationCallsHost } from './integrationCalls.ts';
 import { type ConnectedRow, IntegrationRows } from './integrationRows.ts';
 import { type IntegrationSettings, IntegrationSettingsStore } from './integrationSettingsStore.ts';
+import { IntegrationSignIns, type IntegrationSignInsHost } from './integrationSignIns.ts';
 import { rowListed, rowShown, rowView } from './integrationsShown.ts';
 
 export interface IntegrationsHost
@@ -27,6 +35,7 @@ export interface IntegrationsHost
   readonly folder: string;
   readonly bindings: readonly IntegrationBinding[];
   readonly asks: IntegrationAskHost;
+  readonly openSignInPage: IntegrationSignInsHost['openSignInPage'];
   /** Hears the whole view whenever anything of it changes. */
   readonly push: (view: IntegrationsView) => void;
 }
@@ -47,6 +56,7 @@ export class IntegrationsService {
   readonly #ends: readonly (() => void)[];
   readonly asks: IntegrationAskStore;
   readonly calls: IntegrationCalls;
+  readonly signIns: IntegrationSignIns;
 
   constructor(host: IntegrationsHost) {
     this.#host = host;
@@ -58,6 +68,10 @@ export class IntegrationsService {
       rows: this.#rows,
       asks: this.asks,
       allowAlways: (id, action) => this.setRule(id, action, true),
+    });
+    this.signIns = new IntegrationSignIns({
+      openSignInPage: host.openSignInPage,
+      changed: () => this.#changed(),
     });
     this.#ends = host.bindings.map((binding) => binding.onChange(() => this.#changed()));
   }
@@ -73,6 +87,7 @@ export class IntegrationsService {
         const how = binding.addable();
         return how ? [{ kind, name: INTEGRATION_KIND_NAMES[kind], ...how }] : [];
       }),
+      ...this.signIns.view,
     };
   }
 
@@ -101,6 +116,29 @@ export class IntegrationsService {
       isAlways ? always.add(action) : always.delete(action);
       return { ...settings, always };
     });
+  }
+
+  /** Signs in to one more service of a kind, or by a row's id to that one anew. */
+  async signIn(what: string, notice?: typeof NOTICE_ACCEPTED): Promise<IntegrationsView> {
+    const row = this.#rows.byId(what);
+    const binding = row?.binding ?? this.#host.bindings.find(({ kind }) => kind === what);
+    if (binding === undefined) throw new Error(integrationRemoved());
+    const kindName = INTEGRATION_KIND_NAMES[binding.kind];
+    if (!binding.signIn) throw new Error(integrationSignInNone({ name: kindName }));
+    if (binding.hasNotice && notice !== NOTICE_ACCEPTED) {
+      throw new Error(integrationNoticeRefusal({ name: kindName }));
+    }
+    await this.signIns.run(row?.name ?? kindName, async (signal, opens) =>
+      binding.signIn?.(signal, { opens, ...(row && { again: row.connection.id }) }),
+    );
+    return this.view();
+  }
+
+  /** Asks the services of a kind how they are. */
+  async check(kind: IntegrationKind): Promise<IntegrationsView> {
+    const rows = this.#rows.all().filter(({ binding }) => binding.kind === kind);
+    await Promise.all(rows.map(({ binding, connection }) => binding.check(connection.id)));
+    return this.view();
   }
 
   async remove(id: string): Promise<IntegrationsView> {
@@ -151,6 +189,7 @@ export class IntegrationsService {
 
   async dispose(): Promise<void> {
     for (const end of this.#ends) end();
+    this.signIns.cancel();
     await Promise.all(this.#host.bindings.map((binding) => binding.close()));
   }
 
