@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { commit, git, repositoriesFolder, repository, write } from '../../../test/standins/gitRepos.ts';
 import { BUNDLED_REF } from '../../shared/link/workOrders.ts';
 import { workspaceService } from '../workspace/workspaceService.ts';
+import { removeHomesWork } from './leaveHome.ts';
 import { requireOwnHost } from './pushAddress.ts';
 import { workFolder } from './workFolder.ts';
 import { WorkingCopies } from './workingCopies.ts';
@@ -167,6 +168,21 @@ test('work that no longer stands where the copy does is held as well, until the 
     await copies.retire(task, kept);
     assert(!copies.has(task));
   }
+});
+
+test('what a crewmate left on a branch of its own, or set aside, outlives the home that it worked for', async () => {
+  const { folder, place, copies } = computer();
+  const [left, clean] = [await place('t1'), await place('t2')];
+  git(left.cwd, 'checkout', '-q', '-b', 'idea');
+  const idea = commit(left.cwd, { 'idea.txt': 'x' }, 'An idea');
+  git(left.cwd, 'checkout', '-q', 'zw/task-t1');
+  for (const task of ['t1', 't2']) await copies.retire(task, await copies.keep(task));
+  await copies.poolSettled();
+  assert.deepEqual(await removeHomesWork(dirname(folder.repos)), [left.repoDir]);
+  assert.equal(git(left.repoDir, 'rev-parse', 'idea'), idea);
+  git(left.repoDir, 'branch', '-q', '-D', 'idea');
+  assert.deepEqual(await removeHomesWork(dirname(folder.repos)), []);
+  assert(!existsSync(clean.repoDir));
 });
 
 test('a folder in the place of a copy that can be read as none is left alone', async () => {
