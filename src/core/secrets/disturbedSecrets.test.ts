@@ -171,3 +171,20 @@ test('a store that is locked at the start is looked at again', async () => {
   await openOnceUnlocked({ ready }, new AbortController().signal, [1, 1]);
   assert.equal(looks, 3);
 });
+
+test('a lasting permission ends where a file has come that decides what the program does', async (t) => {
+  const home = await startHome(t);
+  await savedSecret(home);
+  const command = home.core.services.secretsFor('T1');
+  const use = (id: string) =>
+    command.inject({
+      ...{ id, reason: 'To deploy.', env: { TOKEN: 'deploy-token' } },
+      ...{ argv: ['/bin/echo', '--from=rules'], cwd: home.folder },
+    });
+  assert.equal((await use('first')).state, 'waiting');
+  await press(home, 'card-secrets-use-', /Always/);
+  await until(async () => (await command.receipts())[0]?.state === 'completed');
+  assert.notEqual((await use('again')).state, 'waiting');
+  writeFileSync(join(home.folder, 'rules'), '');
+  assert.equal((await use('with-a-file')).state, 'waiting');
+});

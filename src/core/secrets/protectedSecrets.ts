@@ -377,14 +377,15 @@ export class ProtectedSecrets implements SecretsBackend<UseInput> {
       ...(checked.repeats && !takes && { operation }),
       run: { ...checked.facts, argv, cwd },
     });
-    const { rules } = this.authority.decided;
+    const rule = ruleFor(
+      this.authority.decided.rules,
+      entries.map(({ ref }) => ref),
+      operation,
+    );
     return {
       digest: digestOf({ operation, values: entries.map(identityOf) }),
-      rule: ruleFor(
-        rules,
-        entries.map(({ ref }) => ref),
-        operation,
-      ),
+      // The same words may do something else by now, as where a file has come that they name.
+      rule: rule === 'allow' && !checked.repeats ? 'ask' : rule,
       current: () => this.#stillHolds(entries),
       execute: async () => {
         const command = await checked.command();
