@@ -38,10 +38,10 @@ function computer(t: TestContext) {
   const left = new LeftBehind(host);
   const stop = (taskId: string, label: string, command: string) =>
     left.declaredBy(taskId).declareStop({ label, command, cwd: folder });
-  /** The app quits and starts again. */
-  const reopened = async () => {
+  /** The app quits in the middle of a sweep, and starts again. */
+  const reopened = async (cut: Promise<unknown>) => {
     await agentPrograms.close();
-    await wait(50);
+    assert.equal(await cut, undefined);
     agentPrograms = new AgentPrograms();
     return new LeftBehind(host);
   };
@@ -155,8 +155,7 @@ test('a stop that the end of the app cut short is kept, and never runs again by 
   const cut = left.sweep('t1', { keepsJobs: true });
   while (!existsSync(join(folder, 'ran'))) await wait(10);
   t.mock.method(console, 'error', () => {});
-  const next = await reopened();
-  assert.equal(await cut, undefined);
+  const next = await reopened(cut);
   assert.deepEqual(next.cutShort(), ['t1']);
   const report = await next.sweep('t1', { keepsJobs: true });
   assert.deepEqual(next.cutShort(), ['t1'], 'until what came of it is told');
