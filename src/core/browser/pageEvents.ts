@@ -126,7 +126,8 @@ export function pageEvents(
       const place = browser.pages.indexOf(entry);
       if (place === 0) return host.gone(browser, reason);
       leave(browser, entry);
-      notices.keep('pageNotes', `Page ${place + 1} (${siteOf(entry.url)}) stopped working and was closed.`);
+      const how = reason === 'crashed' ? 'stopped working and was closed' : reason;
+      notices.keep('pageNotes', `Page ${place + 1} (${siteOf(entry.url)}) ${how}.`);
       host.changed(browser.taskId);
     },
     async onAsk(ask) {

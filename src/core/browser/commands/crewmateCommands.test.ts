@@ -364,3 +364,25 @@ test('what the captain did and saw on a page stays theirs after they hand it bac
   assert.equal((await crewmate.capture({})).refused, undefined);
   assert.equal(page.did.at(-1), 'capture 1', 'the field is covered');
 });
+
+test('a link that lies beside the window is followed by the keyboard, since no pointer gets there', async () => {
+  const skip = { role: 'link', name: 'Skip', target: 1, box: { x: -9999, y: 5, width: 60, height: 10 } };
+  const { crewmate, page } = await opened(siteWith({ elements: [skip] }));
+  await crewmate.act({ action: 'click', ref: 'g1:e1' });
+  assert.deepEqual(
+    page.did.filter((one) => /^(?:click|press)/.test(one)),
+    ['press Enter'],
+  );
+});
+
+test('a page that closed itself is told apart from one that failed', async () => {
+  const { crewmate, page } = await opened(siteWith());
+  for (const [reason, words] of [
+    ['closed itself', 'closed itself.'],
+    ['crashed', 'stopped working and was closed.'],
+  ] as const) {
+    (await page.opensPage(SIGN_UP))?.end(reason);
+    const { text } = await crewmate.inspect({});
+    assert(text.includes(`- Page 2 (localhost:5173) ${words}`), text);
+  }
+});

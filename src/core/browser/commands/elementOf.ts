@@ -16,12 +16,12 @@ export function elementOf(browser: OpenBrowser, ref: string): NamedElement {
       `${name} is from page ${other + 1} of this browser, and your commands act on another one.`,
     );
   }
-  if (book <= booksBefore) {
+  if (book > 0 && book <= booksBefore) {
     throw new RefusedCommand(
       `${name} is from an earlier browser of this task, which has ended. ${READ_AGAIN}`,
     );
   }
-  if (other < 0 && book <= books.newest) {
+  if (other < 0 && book > 0 && book <= books.newest) {
     throw new RefusedCommand(`${name} is from a page this browser showed before it moved. ${READ_AGAIN}`);
   }
   throw new RefusedCommand(`There is no ${name} on the page now. ${READ_AGAIN}`);

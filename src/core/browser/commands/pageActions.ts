@@ -108,13 +108,16 @@ export class PageActions {
 
   async #click(ref: string): Promise<void> {
     const { target, label } = this.#host.element(ref);
-    const box = await this.#boxOf(ref);
-    if (Math.min(box.width, box.height) > HIDDEN_PX || !PRESSED_BY_SPACE.test(label)) {
-      return this.#page.click(middleOf(box, this.#host.size()));
+    const [box, size] = [await this.#boxOf(ref), this.#host.size()];
+    const point = middleOf(box, size);
+    const isInWindow = point.x >= 0 && point.y >= 0 && point.x <= size.width && point.y <= size.height;
+    const isSpaced = PRESSED_BY_SPACE.test(label);
+    if (isInWindow && (Math.min(box.width, box.height) > HIDDEN_PX || !isSpaced)) {
+      return this.#page.click(point);
     }
-    // Pages draw their own box over a field that only the keyboard reaches.
+    // Pages draw their own box over a field that only the keyboard reaches, and keep links for it beside the window.
     await this.#page.focus(target);
-    await this.#page.press('Space');
+    await this.#page.press(isSpaced ? 'Space' : 'Enter');
   }
 
   async #middleOf(ref: string): Promise<BrowserPoint> {
@@ -156,7 +159,7 @@ export class PageActions {
     if (result.kind === 'not-a-list') return false;
     if (result.kind === 'takes-no-text') {
       throw new RefusedCommand(
-        `${this.#named(ref)} takes no text now. ${browserCommand(`click @${ref.toLowerCase()}`)} presses a button or a box.`,
+        `${this.#named(ref)} takes no text now: it is there to be clicked, or can only be read.`,
       );
     }
     if (result.kind === 'malformed') {

@@ -134,7 +134,7 @@ function roleWord(role: string, isAField: boolean): string {
 
 const ROLE_WORDS: Readonly<Record<string, string>> = {
   ...{ disclosuretriangle: 'button', togglebutton: 'button', popupbutton: 'button' },
-  ...{ inputtime: 'time', datetime: 'date and time', colorwell: 'color' },
+  ...{ inputtime: 'time', datetime: 'date and time', colorwell: 'color', labeltext: 'label' },
 };
 
 /** A time's exact moment and a tooltip, which stand beside the element's own words. */
