@@ -35,20 +35,19 @@ export interface PagePointingProps {
 /** Marks places on the page as it looked when the pointing began, and as its crewmate may see it. Each mark waits with its comment for the crewmate. */
 export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
   // The page goes on meanwhile, and the captain's words are about what they see.
-  const [still, setStill] = useState({ ...frame, type: 'image/jpeg' });
-  const [canMark, setCanMark] = useState(false);
+  const [still, setStill] = useState(() => ({
+    ...{ width: frame.width, height: frame.height },
+    source: `data:image/jpeg;base64,${frame.picture}`,
+  }));
   const [refusal, setRefusal] = useState<string>();
+  const [asSeen] = useState(() => pictureAsSeen(taskId));
   useEffect(() => {
-    ambrovex.browser.still(taskId).then(
-      (answer) => {
-        if (!answer.ok) return setRefusal(answer.text);
-        const { png: picture } = answer;
-        if (picture !== undefined) setStill((shown) => ({ ...shown, picture, type: 'image/png' }));
-        setCanMark(true);
-      },
-      () => setRefusal(taskBrowserAskFailed()),
-    );
-  }, [taskId]);
+    void asSeen.then((answer) => {
+      if (!answer.ok) return setRefusal(answer.text);
+      const { source } = answer;
+      if (source !== undefined) setStill((shown) => ({ ...shown, source }));
+    });
+  }, [asSeen]);
   const [tool, setTool] = useState<MarkTool>('box');
   const [isFull, setFull] = useState(false);
   const sheet = useRef<HTMLButtonElement>(null);
@@ -61,10 +60,9 @@ export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
   const { pickAnnotation, queueNote } = shellStore.getState();
   const number = Math.max(0, ...notes.map(({ id = '' }) => marked[id]?.number ?? 0)) + 1;
   const size = { width: still.width, height: still.height };
-  const source = `data:${still.type};base64,${still.picture}`;
   const marking = usePlaceMarking(size, tool, (drawn) => {
     const shown = sheet.current?.getBoundingClientRect();
-    if (!shown || !canMark) return;
+    if (!shown || refusal !== undefined) return;
     if (!hasRoomForPicture(shellStore.getState(), queue)) return setFull(true);
     const id = crypto.randomUUID();
     const note: CardNote = {
@@ -104,6 +102,9 @@ export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
   const keep = async (note: CardNote) => {
     if (!mark.current) return;
     const drawn = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(mark.current))}`;
+    const seen = await asSeen;
+    if (!seen.ok) return;
+    const { source = still.source } = seen;
     const canvas = await drawnPicture([source, drawn], look.under, SENT_MAX_PX);
     const data = await base64Of(await blobOf(canvas, 'image/jpeg'));
     queueNote(queue, note, { source, size, number, sent: { mimeType: 'image/jpeg', data } });
@@ -122,7 +123,7 @@ export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
           if (marking.takeKey(event)) event.preventDefault();
         }}
       >
-        <img src={source} alt="" />
+        <img src={still.source} alt="" />
         {marking.place && (
           <PictureMark ref={mark} place={marking.place} number={number} size={size} look={look} />
         )}
@@ -137,7 +138,7 @@ export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
             { id: 'line', label: noteFreehandLine() },
           ]}
         />
-        <span role="status">
+        <span role="status" data-refused={refusal !== undefined}>
           {refusal ?? (isFull ? taskBrowserPointFull({ count: formatNumber(TURN_IMAGES_MAX) }) : hint)}
         </span>
       </div>
@@ -150,4 +151,17 @@ export function PagePointing({ taskId, frame, onDone }: PagePointingProps) {
       )}
     </>
   );
+}
+
+/** What the crewmate may be sent of its page; without a source that is all that the captain sees. */
+async function pictureAsSeen(
+  taskId: string,
+): Promise<{ readonly ok: true; readonly source?: string } | { readonly ok: false; readonly text: string }> {
+  try {
+    const answer = await ambrovex.browser.still(taskId);
+    if (!answer.ok || answer.png === undefined) return answer.ok ? { ok: true } : answer;
+    return { ok: true, source: `data:image/png;base64,${answer.png}` };
+  } catch {
+    return { ok: false, text: taskBrowserAskFailed() };
+  }
 }

@@ -114,10 +114,7 @@ test('the captain watches, takes, uses and returns a task’s page, and points a
   const room = await person.read(`(({ clientWidth, clientHeight }) => clientWidth / clientHeight)(
     ${found('[data-browser-screen]')})`);
   const [{ width, height } = assert.fail()] = sizes;
-  assert(
-    width >= 1280 && height >= 800 && Math.abs(width / height - Number(room)) < 0.01,
-    'it fills its room',
-  );
+  assert(width >= 1280 && Math.abs(width / height - Number(room)) < 0.01, 'it fills its room');
 
   command('browser.control');
   await until(found('[data-browser-return=asking]'));

@@ -27,10 +27,10 @@ export function pagePoint(
   };
 }
 
-/** The size at which a page fills a room: never smaller than it opens, so that a narrow room only shows it smaller. */
+/** The size at which a page fills a room. It is never narrower than it opens: a narrow room shows it smaller. */
 export function pageSizeIn(width: number, height: number): TaskBrowserSize | undefined {
   if (width <= 0 || height <= 0) return undefined;
-  const scale = Math.min(1, width / TASK_BROWSER_PAGE.width, height / TASK_BROWSER_PAGE.height);
+  const scale = Math.min(1, width / TASK_BROWSER_PAGE.width);
   const size = { width: Math.round(width / scale), height: Math.round(height / scale) };
   return taskBrowserSizeSchema.safeParse(size).data;
 }
