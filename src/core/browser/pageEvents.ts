@@ -21,6 +21,8 @@ export interface CaptainsHalf {
   onAsk(browser: OpenBrowser, ask: HostBrowserAsk): Promise<boolean>;
   /** A page asks for a file while the captain takes or holds it. */
   onFileChooser(browser: OpenBrowser, page: OpenPage, chooser: HostFileChooser): void;
+  /** A page asked something in a box of its own while the captain held it: "confirm: Pay now?". Nobody answered. */
+  onDialog(browser: OpenBrowser, text: string): void;
   onNavigated(browser: OpenBrowser, page: OpenPage): void;
   /** Whether a page with the captain's sign-ins may go there by itself. */
   mayGo(browser: OpenBrowser, url: string): boolean;
@@ -161,7 +163,10 @@ export function pageEvents(
       notices.keep('pageNotes', openedWords(browser.pages.length, siteOf(entry.url)));
       host.changed(browser.taskId);
     },
-    onDialog: (text) => notices.keep('dialogs', dialogWords(text)),
+    onDialog(text) {
+      if (isLive() && isWithCaptain(browser)) host.captain()?.onDialog(browser, text);
+      else notices.keep('dialogs', dialogWords(text));
+    },
     onDownload: (download) => notices.keep('downloads', downloadWords(download)),
     onRefusal: ({ url }) => refuse(siteOf(url), 'sign-in-box'),
   };

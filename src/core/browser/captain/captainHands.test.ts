@@ -239,6 +239,8 @@ test('a site asks the captain while they hold its page, and nobody else', async 
   assert.equal(fact('t').ask, undefined);
   assert.equal(await asks('passkey'), false);
   assert.match(fact('t').told ?? '', /passkey/);
+  shown('t').options.events.onDialog('confirm: Pay now?');
+  assert.match(fact('t').told ?? '', /dismissed: confirm: Pay now\?$/);
   const given: (readonly string[])[] = [];
   const choose = async (files: readonly string[]) => void given.push(files);
   shown('t').options.events.onFileChooser({ multiple: false, choose });

@@ -6,7 +6,9 @@ import type {
   TaskBrowserInput,
 } from '../../../shared/browser/taskBrowser.ts';
 import type { TaskBrowserOutcome, TaskBrowserReturn } from '../../../shared/channels/browser.ts';
+import { excerpt } from '../../../shared/common/cutText.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
+import { oneLine } from '../../../shared/common/oneLine.ts';
 import {
   taskBrowserAskEnded,
   taskBrowserFileFailed,
@@ -16,6 +18,7 @@ import {
   taskBrowserNotTaken,
   taskBrowserNotWaiting,
   taskBrowserNotYours,
+  taskBrowserToldDialog,
   taskBrowserToldForm,
 } from '../../../shared/i18n/messages.ts';
 import { QueuesOfOne } from '../../common/queueOfOne.ts';
@@ -70,6 +73,8 @@ interface BrowserPart {
   keepAs?: string | undefined;
   returns: number;
 }
+
+const DIALOG_MAX = 300;
 
 const REFUSED = (text: string): TaskBrowserOutcome => ({ ok: false, text });
 const DONE: TaskBrowserOutcome = { ok: true };
@@ -288,6 +293,10 @@ export class CaptainHands implements CaptainsHalf {
 
   onFileChooser(browser: OpenBrowser, page: OpenPage, chooser: HostFileChooser): void {
     this.#asks.askForFile(browser, page, chooser);
+  }
+
+  onDialog(browser: OpenBrowser, text: string): void {
+    this.#asks.tell(browser, taskBrowserToldDialog({ dialog: excerpt(oneLine(text), DIALOG_MAX) }));
   }
 
   onNavigated(browser: OpenBrowser, page: OpenPage): void {
