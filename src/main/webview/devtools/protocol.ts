@@ -230,6 +230,7 @@ export interface CommandParameters {
   };
   'Runtime.getProperties': { readonly objectId: string; readonly ownProperties?: boolean };
   'Runtime.runIfWaitingForDebugger': object;
+  'Runtime.terminateExecution': object;
   'Target.closeTarget': { readonly targetId: string };
   'Storage.clearDataForOrigin': { readonly origin: string; readonly storageTypes: string };
   'Storage.getCookies': InContext;
@@ -365,6 +366,7 @@ const answers = {
     result: z.array(z.object({ name: z.string(), value: remoteObject.optional() })),
   }),
   'Runtime.runIfWaitingForDebugger': unread,
+  'Runtime.terminateExecution': unread,
   'Target.closeTarget': unread,
   'Storage.clearDataForOrigin': unread,
   'Storage.getCookies': z.object({ cookies: z.array(cookie) }),

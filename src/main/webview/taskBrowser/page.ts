@@ -39,6 +39,7 @@ export interface PageHost {
 type LetIn = Pick<PageOptions, 'viewport' | 'events'>;
 
 const TITLE_LIMIT_MS = 1_000;
+const BUSY_AFTER_MS = 2_000;
 
 type PageOptions = Pick<HostBrowserOpen, 'viewport' | 'downloads' | 'events'>;
 
@@ -164,11 +165,13 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
     return this.#isGone ? '' : this.#title;
   }
 
-  load(url: string): Promise<LoadOutcome> {
+  async load(url: string): Promise<LoadOutcome> {
+    await this.#endBusyScript();
     return this.#loads.load(url);
   }
 
-  reload(): Promise<LoadOutcome> {
+  async reload(): Promise<LoadOutcome> {
+    await this.#endBusyScript();
     return this.#loads.reload();
   }
 
@@ -260,6 +263,17 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
     this.#loads.gone();
     this.#asks.end();
     this.#host.ended(this);
+  }
+
+  /** A script that never ends would keep the page from ever being left. */
+  async #endBusyScript(): Promise<void> {
+    const { session } = this.#parts.root;
+    const answered = session.send('Runtime.evaluate', { expression: '0' }).then(
+      () => true,
+      () => true,
+    );
+    if (await Promise.race([answered, after(BUSY_AFTER_MS, false, { ref: false })])) return;
+    await session.send('Runtime.terminateExecution').catch(() => {});
   }
 
   /** The browser tells nobody of a new title. */

@@ -160,7 +160,7 @@ test('a form is sent once, whatever is asked of its answer', async () => {
   await end();
 });
 
-test('a step in the history within one document has come about, though nothing was loaded', async () => {
+test('a page steps back within one document, and away from a script that never ends', async () => {
   const { page, end } = await openTask(ownPort, { path: '/shop' });
   const shop = page.url();
   await page.evaluate(`history.pushState({}, '', '/shop/cart'); location.hash = 'total'`);
@@ -170,6 +170,12 @@ test('a step in the history within one document has come about, though nothing w
     assert.equal(page.url(), url);
   }
   assert.deepEqual(await page.history('forward'), { ok: true });
+  await page.evaluate('void setTimeout(() => { for (;;); })');
+  assert.deepEqual(
+    await page.load(shop),
+    { ok: true, status: 200 },
+    'a page can be left whose script never ends',
+  );
   await end();
 });
 
