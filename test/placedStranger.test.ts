@@ -143,14 +143,20 @@ test('another computer changes nothing here but by the tools of its own tasks, a
   await sessions.releaseConversation(queued);
   const exit = { jobId: 'j1', command: 'npm test', exitCode: 0, durationMs: 1, tail: 'All passed.' };
   assert.equal(await ask('job-exit', { exit }, 'job:j1', queued), '{"ok":true}');
-  await home.until(() => factory.last.prompts.join().includes('All passed.'));
+  while (!factory.last.prompts.join().includes('All passed.')) {
+    void supervisor.members.watch.sweepInbox();
+    await settled();
+  }
 
   // Where its computer is removed, work goes on here.
   const own = new CrewSessionFactory();
   Object.assign(services.sessions, { pi: own });
   await home.until(() => home.activity(queued) === 'running');
-  await services.devices.remove(LAPTOP);
+  // Two clicks at once bring its work home once.
+  await Promise.all([services.devices.remove(LAPTOP), services.devices.remove(LAPTOP)]);
   const left = tasks.get(queued) ?? assert.fail();
+  const notes = tasks.timeline(queued).filter(({ text }) => text.startsWith('its computer was removed'));
+  assert.equal(notes.length, 1);
   assert.deepEqual([left.deviceId, existsSync(left.worktreeDir)], [null, true]);
   await supervisor.members.steer.steerCrewmate(queued, 'Go on.', 'captain');
   await home.until(() => own.opened.length > 0 && home.activity(queued) === 'running');

@@ -1,5 +1,5 @@
 import { errorWords } from '../../shared/common/errorWords.ts';
-import { isClosedTask } from '../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../common/paths.ts';
 import { QueuesOfOne } from '../common/queueOfOne.ts';
 import { DeviceOutOfReachError } from '../connection/workLink.ts';
@@ -101,16 +101,15 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     ...{ sessions: placedSessions, copies: recordCopy, commits: homeCommits },
   });
   closing.defer(() => workAnswers.stop());
+  const leaving = new QueuesOfOne<string>();
+  const leavingHost = {
+    ...{ tasks, computers, commits: homeCommits },
+    stop: (taskId: string) => crew().stop(taskId),
+    goOnHere: (task: TaskRecord) => crew().goOnHere(task),
+  };
+  // Whoever removes it a second time meanwhile finds its work here.
   ground.devices.beforeDrop((device, drop) =>
-    bringWorkHome(
-      {
-        ...{ tasks, computers, commits: homeCommits },
-        stop: (taskId) => crew().stop(taskId),
-        goOnHere: (task) => crew().goOnHere(task),
-      },
-      device,
-      drop,
-    ),
+    leaving.run(device.id, () => bringWorkHome(leavingHost, device, drop)),
   );
   ground.taskCopies.reach({
     checkedOut: (task) => homeCommits.checkedOut(task),
