@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserReturned } from '../src/core/browser/captain/captainHands.ts';
+import { pictureToMark } from '../src/core/browser/captain/pictureToMark.ts';
 import { createBrowsers } from '../src/core/browser/createBrowsers.ts';
 import { appPathsFor } from '../src/core/common/paths.ts';
 import { AgentPrograms } from '../src/core/processes/agentPrograms.ts';
@@ -160,8 +161,12 @@ test('what the captain brings to a task’s page stays theirs, and a sign-in tha
 
   // The captain fills in their card, and no picture tells one card from another.
   const pictures: Buffer[] = [];
+  const toMark: Buffer[] = [];
   for (const card of [CARD, '5555 5555 5555 4444']) {
     await hands.takeControl('a', handle);
+    const taken = browsers.current('a');
+    assert(taken);
+    await browsers.resize(taken, { width: 1600, height: 700 });
     await hands.input('a', handle, press(250, 120));
     await hands.input('a', handle, [
       { kind: 'key', type: 'down', key: 'a', code: 'KeyA', keyCode: 65, modifiers: 2 },
@@ -175,8 +180,11 @@ test('what the captain brings to a task’s page stays theirs, and a sign-in tha
     const saved = /"path":"([^"]+)"/.exec(await ask('a', 'capture', {}))?.[1];
     assert(saved, heard.at(-1));
     pictures.push(readFileSync(saved));
+    toMark.push((await pictureToMark(taken)) ?? assert.fail('no picture to mark'));
+    assert.equal(toMark[0]?.readUInt32BE(16), 1280, 'the page is its crewmate’s size again');
   }
   assert(pictures[0]?.equals(pictures[1] ?? Buffer.alloc(0)), 'a picture shows the card');
+  assert(toMark[0]?.equals(toMark[1] ?? Buffer.alloc(0)), 'a picture with marks shows the card');
   await ask('a', 'navigate', { go: 'reload' });
 
   // Another task: by the captain's click, and later by the rule.
