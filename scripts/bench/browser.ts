@@ -104,6 +104,7 @@ function browsersIn(folder: string) {
     ...{ engine, isListed, session: 'bench', evidenceFolder: evidence },
     startGuard: (owner) => startConnectionGuard({ ...owner, listed: isListed, lookup: browserLookup }),
     ownerOfPort: () => undefined,
+    isStarting: () => false,
     kept: keptPagesIn(join(folder, 'quit.json')),
     note: () => {},
     onChange: () => {},

@@ -20,6 +20,7 @@ export function taskBrowsersHere(engine: ScriptedEngine, options: Partial<TaskBr
     engine,
     session: 'run-1',
     isListed: () => false,
+    isStarting: () => false,
     ownerOfPort: () => undefined,
     startGuard: async () => {
       const guard = { closed: false };

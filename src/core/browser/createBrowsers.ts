@@ -93,6 +93,7 @@ function homeTaskBrowsers(
     ...{ engine, startGuard, ownerOfPort, kept, note, now },
     session: randomBytes(6).toString('hex'),
     isListed: privateSites.lists,
+    isStarting: (taskId) => starts.starting(taskId),
     evidenceFolder: (taskId) => crewmateEvidenceDir(paths, taskId),
     onChange: (taskId) => {
       feed.follow(taskId);
@@ -102,10 +103,11 @@ function homeTaskBrowsers(
     },
   });
   const feed = new PageFeed(browsers);
-  const starts = new PageStarts({
+  const starts: PageStarts = new PageStarts({
     folder: paths.crewmatesDir,
     programs: agentPrograms,
     shellOf: (taskId) => later().crewShellOf(taskId),
+    onStarting: (taskId) => browsers.changed(taskId),
   });
   const signIns = new WebSignIns(join(folder, 'sign-ins'), now);
   const profile = new KeptProfile({

@@ -1,5 +1,6 @@
 import type { HostTaskBrowser } from '../../shared/browser/engine.ts';
 import {
+  canOpenAgain,
   TASK_BROWSER_PAGE,
   type TaskBrowserFact,
   type TaskBrowserHandle,
@@ -48,6 +49,8 @@ export interface TaskBrowsersOptions {
   /** Where a task's pictures and downloads go. */
   readonly evidenceFolder: (taskId: string) => string;
   readonly kept: KeptPages;
+  /** Whether the program that serves a task's page is on its way. */
+  readonly isStarting: (taskId: string) => boolean;
   /** Tells the captain a line about a task. */
   readonly note: (taskId: string, words: string) => void;
   readonly onChange: (taskId: string) => void;
@@ -157,12 +160,15 @@ export class TaskBrowsers {
   fact(taskId: string): TaskBrowserFact | undefined {
     const place = this.#places.get(taskId);
     if (place?.browser) return this.#openFact(place.browser);
-    if (this.#isClosed || place?.stopped) return place?.stopped;
-    return this.#options.kept.of(taskId)?.fact;
+    if (this.#isClosed) return undefined;
+    const fact = place?.stopped ?? this.#options.kept.of(taskId)?.fact;
+    const isStarting = fact?.state === 'stopped' && canOpenAgain(fact) && this.#options.isStarting(taskId);
+    return isStarting ? { ...fact, starting: true } : fact;
   }
 
   /** Says that the fact may be another one now. */
   changed(taskId: string): void {
+    if (this.#isClosed) return;
     this.#options.onChange(taskId);
   }
 

@@ -110,6 +110,8 @@ export const taskBrowserFactSchema = z.discriminatedUnion('state', [
     at: z.number(),
     /** It was open when the app quit. */
     quit: z.literal(true).optional(),
+    /** The program that serves its page is on its way, and the browser opens after it. */
+    starting: z.literal(true).optional(),
   }),
 ]);
 export type TaskBrowserFact = z.infer<typeof taskBrowserFactSchema>;

@@ -15,6 +15,7 @@ test('a task’s record says who drives its browser, or why it stopped', () => {
     [{ ...OPEN, control: 'captain' }, true, 'you have control'],
     [{ ...OPEN, control: 'waiting' }, false, 'paused for your help'],
     [IDLE, true, 'stopped after 30 minutes unused'],
+    [{ ...IDLE, starting: true }, true, "its page's program is starting"],
     [{ ...IDLE, stopped: 'gone', quit: true }, true, 'stopped when Ambrovex quit'],
   ];
   for (const [fact, isInTurn, words] of cases) assert.equal(browserLine(fact, isInTurn).words, words);
@@ -29,5 +30,6 @@ test('a card speaks of its own browser alone, and its door opens a stopped one w
   assert(!pressReopens({ status: 'active', browser: IDLE }, true));
   assert(!pressReopens({ status: 'done', browser: IDLE }, false));
   assert(!pressReopens({ status: 'active', browser: { ...IDLE, stopped: 'task-closed' } }, false));
+  assert(!pressReopens({ status: 'active', browser: { ...IDLE, starting: true } }, false));
   assert(!pressReopens({ status: 'active', browser: OPEN }, false));
 });

@@ -3,6 +3,7 @@ import {
   taskBrowserCardsStopped,
   taskBrowserCrewmateDrives,
   taskBrowserNobodyDrives,
+  taskBrowserStarting,
   taskBrowserStoppedByCrewmate,
   taskBrowserStoppedByYou,
   taskBrowserStoppedClosed,
@@ -39,7 +40,7 @@ export function driverOf({ control }: { readonly control?: BrowserDriver | undef
   return control ?? (isInTurn ? 'crewmate' : 'nobody');
 }
 
-/** What a task's record says of its browser: where it is, and who drives it or why it stopped. */
+/** What a task's record says of its browser: where it is, and who drives it, why it stopped, or that it is on its way. */
 export interface BrowserLine {
   readonly site: string;
   readonly words: string;
@@ -50,6 +51,7 @@ export interface BrowserLine {
 export function browserLine(fact: TaskBrowserFact, isInTurn: boolean): BrowserLine {
   const { site } = fact;
   if (fact.state === 'stopped') {
+    if (fact.starting) return { site, words: taskBrowserStarting() };
     return { site, words: fact.quit ? taskBrowserStoppedQuit() : STOP_WORDS[fact.stopped]() };
   }
   const driver = driverOf(fact, isInTurn);
@@ -86,5 +88,7 @@ export function pressReopens(
   isOff: boolean,
 ): boolean {
   const isLive = detail?.status === 'open' || detail?.status === 'active';
-  return isLive && !isOff && detail?.browser !== undefined && canOpenAgain(detail.browser);
+  const browser = detail?.browser;
+  const isStarting = browser?.state === 'stopped' && browser.starting === true;
+  return isLive && !isOff && browser !== undefined && canOpenAgain(browser) && !isStarting;
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { ScriptedEngine } from '../../../../test/standins/scriptedBrowser.ts';
 import { taskBrowsersHere } from '../../../../test/standins/taskBrowsersHere.ts';
+import { browserLine } from '../../../shared/taskWords/browserFact.ts';
 import { AgentPrograms } from '../../processes/agentPrograms.ts';
 import { keptPagesIn } from '../keptPages.ts';
 import { eyesFor } from '../reading/crewEyes.ts';
@@ -17,10 +18,15 @@ function opensHere(options: Partial<CaptainOpensOptions> = {}) {
     'https://shop.example/': { title: 'Shop' },
     [`${SERVED}/docs/plan.html`]: { title: 'Plan' },
   });
-  const here = taskBrowsersHere(engine, { max: 1 });
-  const starts = new PageStarts({
+  const said = new Set<string>();
+  const here = taskBrowsersHere(engine, { max: 1, isStarting: (taskId) => starts.starting(taskId) });
+  const starts: PageStarts = new PageStarts({
     ...{ folder: join(here.folder, 'tasks'), programs: new AgentPrograms(), shellOf: () => undefined },
     answers: async () => false,
+    onStarting: (taskId) => {
+      const fact = here.browsers.fact(taskId);
+      said.add(fact ? browserLine(fact, false).words : 'none');
+    },
   });
   const unanswered: PageUnanswered[] = [];
   const closed: string[] = [];
@@ -33,11 +39,11 @@ function opensHere(options: Partial<CaptainOpensOptions> = {}) {
     answers: async () => false,
     ...options,
   });
-  return { ...here, engine, starts, opens, unanswered, closed };
+  return { ...here, engine, starts, opens, unanswered, closed, said };
 }
 
 test('a stopped browser opens again where it was, and its crewmate hears once that nothing answers', async () => {
-  const { browsers, folder, starts, opens, unanswered } = opensHere();
+  const { browsers, folder, starts, opens, unanswered, said } = opensHere();
   assert.equal((await opens.reopen('t')).ok, false, 'it had none');
   await browsers.open('t', { url: `${SITE}/cart`, origin: SITE, note: 'opened' });
   assert.equal((await opens.reopen('t')).ok, false, 'it is open');
@@ -49,6 +55,7 @@ test('a stopped browser opens again where it was, and its crewmate hears once th
   const fact = browsers.fact('t');
   assert(fact?.state === 'open');
   assert.deepEqual([fact.generation, fact.url, fact.control], [3, `${SITE}/cart`, undefined]);
+  assert.deepEqual([...said], ["its page's program is starting", 'you stopped it']);
   const log = join(folder, 'tasks', 't', 'page-start.log');
   assert.deepEqual(unanswered, [
     {

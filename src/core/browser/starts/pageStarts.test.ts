@@ -15,7 +15,12 @@ const SERVES = `"${process.execPath}" -e 'require("http").createServer((_, r) =>
 async function startsHere(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'page-starts-'));
   const programs = new AgentPrograms();
-  const options = { folder, programs, shellOf: () => ({ env: { OF_TASK: 'yes' }, path: [] }) };
+  const options = {
+    folder,
+    programs,
+    shellOf: () => ({ env: { OF_TASK: 'yes' }, path: [] }),
+    onStarting: () => {},
+  };
   const starts = new PageStarts(options);
   t.after(() => starts.close());
   const port = await freePort();

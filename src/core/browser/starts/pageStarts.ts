@@ -42,6 +42,8 @@ export interface PageStartsOptions {
   readonly programs: Pick<AgentPrograms, 'begin'>;
   /** What the task's own commands find around them. */
   readonly shellOf: (taskId: string) => TaskShell | undefined;
+  /** A run began to wait for its page, or waits no longer. */
+  readonly onStarting: (taskId: string) => void;
   readonly answers?: (port: LocalPort) => Promise<boolean>;
 }
 
@@ -99,6 +101,7 @@ export class PageStarts {
     const log = join(this.#folderOf(taskId), PAGE_START_LOG);
     const calledOff = new AbortController();
     this.#starting.set(taskId, calledOff);
+    this.#options.onStarting(taskId);
     try {
       const program = await this.#options.programs.begin(taskId);
       calledOff.signal.throwIfAborted();
@@ -109,7 +112,10 @@ export class PageStarts {
       if (calledOff.signal.aborted) return { kind: 'failed', exit: null, log };
       throw error;
     } finally {
-      if (this.#starting.get(taskId) === calledOff) this.#starting.delete(taskId);
+      if (this.#starting.get(taskId) === calledOff) {
+        this.#starting.delete(taskId);
+        this.#options.onStarting(taskId);
+      }
     }
   }
 

@@ -123,13 +123,13 @@ function StoppedBrowser({
   const { site, words } = browserLine(fact, false);
   return (
     <div className="task-browser-main task-browser-stopped">
-      <p dir="auto">
+      <p role="status" dir="auto">
         <span className="task-browser-site">{site}</span> {words}
       </p>
       {canOpenAgain(fact) && (
         <Button
           variant="primary"
-          pending={pending}
+          pending={pending || fact.starting === true}
           disabled={isOff}
           data-browser-reopen
           onClick={() => void ask(() => ambrovex.browser.reopen(taskId))}
