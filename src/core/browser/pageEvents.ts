@@ -36,6 +36,8 @@ export interface CaptainsHalf {
   ): Partial<Pick<OpenFact, 'keepAs' | 'rule' | 'offer' | 'saved' | 'ask' | 'told'>>;
   /** The sites whose kept sign-ins the task was given, for the next run of the app. */
   signInsOf(taskId: string): readonly string[];
+  /** The same as the last run of the app wrote it down. */
+  hadSignIns(taskId: string, sites: readonly string[]): void;
   /** The browser has ended, for whatever reason. */
   onStopped(browser: OpenBrowser): void;
 }

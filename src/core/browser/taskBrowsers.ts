@@ -437,7 +437,8 @@ export class TaskBrowsers {
   #placeOf(taskId: string): TaskPlace {
     const known = this.#places.get(taskId);
     if (known) return known;
-    const { books, wasHeld = false } = this.#options.kept.of(taskId) ?? {};
+    const { books, wasHeld = false, signIns = [] } = this.#options.kept.of(taskId) ?? {};
+    if (signIns.length > 0) this.#captain?.hadSignIns(taskId, signIns);
     const place: TaskPlace = {
       ...{ queue: new QueueOfOne(), generation: 0, closes: 0, wasHeld },
       // A ref from before the app quit names nothing in this run.

@@ -7,6 +7,8 @@ import { taskBrowsersHere } from '../../../../test/standins/taskBrowsersHere.ts'
 import type { HostCookie } from '../../../shared/browser/engine.ts';
 import type { TaskBrowserFact } from '../../../shared/browser/taskBrowser.ts';
 import type { BrowserViewer } from '../../actor.ts';
+import { keptPagesIn } from '../keptPages.ts';
+import type { TaskBrowsersOptions } from '../taskBrowsers.ts';
 import { type BrowserReturned, CaptainHands } from './captainHands.ts';
 import { KeptProfile } from './keptProfile.ts';
 import { PageFeed } from './pageFeed.ts';
@@ -23,9 +25,9 @@ const COOKIE: HostCookie = {
   ...{ name: 'session', value: 'secret', domain: '.shop.example', path: '/', secure: true, httpOnly: true },
 };
 
-function handsHere() {
+function handsHere(options: Partial<TaskBrowsersOptions> = {}) {
   const engine = new ScriptedEngine(SITES);
-  const here = taskBrowsersHere(engine);
+  const here = taskBrowsersHere(engine, options);
   const { browsers, folder, notes } = here;
   const signIns = new WebSignIns(join(folder, 'sign-ins'), () => 7);
   const kept = { host: '127.0.0.1', port: 9, username: 'kept', password: 'word', close: () => {} };
@@ -192,6 +194,40 @@ test('a kept sign-in given for one site opens no other, whatever the page shows 
     ScriptedPage.prototype.load = load;
   }
   assert.deepEqual([fact('u').kept, fact('u').url], [undefined, 'https://login.example/']);
+});
+
+test('a signed-in page may go where its task was let before the app quit, and nothing more comes of that', async () => {
+  const first = handsHere();
+  const quit = join(first.folder, 'quit.json');
+  const grant = async ({ signIns, hands, open }: typeof first, task: string, site: string) => {
+    signIns.record(site, false, []);
+    const handle = await open(task, `https://${site}/`);
+    hands.requestHelp(task, { site, signIn: true });
+    assert.deepEqual(await hands.grantSavedSignIn(task, handle), { ok: true });
+  };
+  await grant(first, 't', 'shop.example');
+  await first.browsers.closeAll();
+
+  const next = handsHere({ kept: keptPagesIn(quit) });
+  const { browsers, signIns, hands, open, fact } = next;
+  signIns.record('shop.example', false, []);
+  await open('t', 'https://elsewhere.example/');
+  const own = browsers.current('t');
+  assert(own);
+  await hands.pageFor(own, SHOP);
+  assert.deepEqual(
+    [fact('t').kept, fact('t').saved],
+    [undefined, undefined],
+    'the captain is asked each time',
+  );
+  await browsers.stopByCaptain('t');
+  for (const task of ['t', 'u']) await grant(next, task, 'login.example');
+  const mayShop = (task: string) => hands.mayGo(browsers.current(task) ?? assert.fail(), SHOP);
+  assert.deepEqual([mayShop('t'), mayShop('u')], [true, false]);
+  signIns.remove('shop.example');
+  assert.equal(mayShop('t'), false);
+  await browsers.closeAll();
+  assert.deepEqual(keptPagesIn(quit).of('t')?.signIns, ['shop.example', 'login.example']);
 });
 
 test('a page that the captain takes is not changed by a command that was opening another', async () => {

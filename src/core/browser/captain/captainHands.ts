@@ -91,7 +91,7 @@ export class CaptainHands implements CaptainsHalf {
   readonly #inputs = new QueuesOfOne<string>();
   /** The browsers that have had a page of the kept profile. */
   readonly #withKept = new Set<OpenBrowser>();
-  /** The kept sites that any of a task's browsers was given. */
+  /** The kept sites that any of a task's browsers was given, also before the app last quit. */
   readonly #allowed = new Map<string, Set<string>>();
 
   constructor(options: CaptainHandsOptions) {
@@ -276,7 +276,8 @@ export class CaptainHands implements CaptainsHalf {
    */
   async pageFor(browser: OpenBrowser, url: string): Promise<void> {
     const site = siteOf(url);
-    if (this.mayGo(browser, url)) {
+    // What an earlier browser of the task was given opens no signed-in page by itself.
+    if (browser.selected.isKept ? this.mayGo(browser, url) : this.#isGivenFor(browser, url)) {
       if (!browser.selected.isKept) await this.#showKept(browser, '');
       return;
     }
@@ -313,11 +314,14 @@ export class CaptainHands implements CaptainsHalf {
   }
 
   mayGo(browser: OpenBrowser, url: string): boolean {
-    const { given, giving, passed } = this.#partOf(browser);
-    if (isWithCaptain(browser) && giving === undefined) return true;
-    const sites = giving === undefined ? [...given] : [...given, giving];
-    const via = sites.flatMap((site) => this.#options.signIns.get(site)?.via ?? []);
-    return [...sites, ...via, ...passed].some((site) => sameSignInSite(site, siteOf(url)));
+    // A sign-in that is being given opens its own site alone.
+    if (this.#partOf(browser).giving !== undefined) return this.#isGivenFor(browser, url);
+    if (isWithCaptain(browser)) return true;
+    const { signIns } = this.#options;
+    const earlier = browser.byCaptain
+      ? []
+      : this.signInsOf(browser.taskId).filter((site) => signIns.get(site));
+    return this.#isGivenFor(browser, url, earlier);
   }
 
   /** A page with the captain's sign-ins wants to go where the task may not use them. It goes there without them. */
@@ -351,6 +355,10 @@ export class CaptainHands implements CaptainsHalf {
 
   signInsOf(taskId: string): readonly string[] {
     return [...(this.#allowed.get(taskId) ?? [])];
+  }
+
+  hadSignIns(taskId: string, sites: readonly string[]): void {
+    this.#allowed.set(taskId, new Set([...this.signInsOf(taskId), ...sites]));
   }
 
   /** Whether a page with the captain's sign-ins may reach a port of this computer. */
@@ -473,10 +481,17 @@ export class CaptainHands implements CaptainsHalf {
     return this.#partOf(browser).given.has(site);
   }
 
+  /** Whether an address is of a site that the browser was given, of these others, or on the way of their sign-ins. */
+  #isGivenFor(browser: OpenBrowser, url: string, others: readonly string[] = []): boolean {
+    const { given, giving, passed } = this.#partOf(browser);
+    const sites = [...given, ...others, ...(giving === undefined ? [] : [giving])];
+    const via = sites.flatMap((site) => this.#options.signIns.get(site)?.via ?? []);
+    return [...sites, ...via, ...passed].some((site) => sameSignInSite(site, siteOf(url)));
+  }
+
   #give(browser: OpenBrowser, site: string): void {
     this.#partOf(browser).given.add(site);
-    const allowed = this.#allowed.get(browser.taskId) ?? new Set();
-    this.#allowed.set(browser.taskId, allowed.add(site));
+    this.hadSignIns(browser.taskId, [site]);
   }
 
   #partOf(browser: OpenBrowser): BrowserPart {
