@@ -162,6 +162,22 @@ test('a sign-in that the captain keeps serves later tasks by click and by rule, 
   assert.deepEqual(signIns.records(), []);
 });
 
+test('a sign-in that is asked for while the captain has the page can be kept once they take that on', async () => {
+  const { engine, signIns, hands, open, fact, shown } = handsHere();
+  const handle = await open('t');
+  await hands.takeControl('t', handle);
+  hands.requestHelp('t', { signIn: true });
+  assert.deepEqual([fact('t').kept, fact('t').control], [undefined, 'captain'], 'they go on undisturbed');
+  assert.deepEqual(await hands.takeControl('t', handle), { ok: true });
+  assert.deepEqual([fact('t').kept, fact('t').control, shown('t').url()], [true, 'captain', SHOP]);
+  await hands.takeControl('t', handle);
+  assert.equal(engine.openPages.length, 2, 'a second press changes nothing');
+  await engine.keptCookies.set([COOKIE]);
+  const keep = { site: 'shop.example', automatic: false };
+  assert.deepEqual(await hands.returnControl('t', handle, { keep }), { ok: true });
+  assert.equal(signIns.records().length, 1);
+});
+
 test('a kept sign-in given for one site opens no other, whatever the page shows or leads to', async () => {
   const { browsers, engine, signIns, hands, open, fact, shown } = handsHere();
   for (const site of ['shop.example', 'login.example']) signIns.record(site, false, []);

@@ -123,11 +123,13 @@ export class CaptainHands implements CaptainsHalf {
     const { browsers } = this.#options;
     const browser = browsers.named(taskId, handle);
     if (!browser) return REFUSED(taskBrowserGone());
-    if (isWithCaptain(browser)) return DONE;
+    const isSignIn = this.#partOf(browser).request?.signIn === true;
     const before = browser.control;
+    // They can have the task's own page already, where no sign-in is kept.
+    if (before === 'taking' || (before === 'captain' && (!isSignIn || browser.selected.isKept))) return DONE;
     browsers.handTo(browser, 'taking');
     try {
-      if (this.#partOf(browser).request?.signIn) await this.#showKept(browser);
+      if (isSignIn) await this.#showKept(browser);
       await browser.selected.page.showWindow?.(true);
     } catch (error) {
       console.error('[browser] The captain could not take a page:', error);
