@@ -4,7 +4,6 @@ import {
   type BrowserReach,
   checkOpenable,
   decidePageRequest,
-  decideRequest,
   hasLocalTarget,
   hasSharedTarget,
   isLoopbackHost,
@@ -54,6 +53,8 @@ test('a crewmate opens its own pages, websites over https and private sites, and
 
 test("a page reaches what its own crewmate opened and no other task's project", () => {
   const origins = new Set(['http://localhost:5173']);
+  const decided = (url: string) =>
+    decidePageRequest({ url, topLevel: true }, { origins, reached: new Set(), isListed, withCaptain: false });
   const allowed = [
     ...['data:text/plain,a', 'blob:http://localhost:5173/1', 'about:blank', 'http://localhost:5173/main.js'],
     ...[
@@ -63,8 +64,7 @@ test("a page reaches what its own crewmate opened and no other task's project", 
       'https://1.1.1.1/',
     ],
   ];
-  for (const address of allowed)
-    assert.deepEqual(decideRequest(address, origins), { allowed: true }, address);
+  for (const address of allowed) assert.deepEqual(decided(address), { allowed: true }, address);
   const refused = {
     'http://localhost:4000/': 'unopened-port',
     'https://localhost:5173/': 'unopened-port',
@@ -77,7 +77,7 @@ test("a page reaches what its own crewmate opened and no other task's project", 
     'file:///etc/passwd': 'no-website',
   };
   for (const [address, kind] of Object.entries(refused)) {
-    const decision = decideRequest(address, origins);
+    const decision = decided(address);
     assert.equal(decision.allowed ? 'allowed' : decision.kind, kind, address);
   }
 });

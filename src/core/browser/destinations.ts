@@ -66,12 +66,6 @@ export function checkOpenable(text: string, isListed: IsListed): OpenDecision {
   return { allowed: true, origin: originOf(url) };
 }
 
-/** Whether a page may send this request, given only what its crewmate opened. */
-// Waits for the crewmates' browser commands.
-export function decideRequest(address: string, origins: ReadonlySet<string>): RequestDecision {
-  return decide(address, origins, () => false);
-}
-
 /** Whether a page of a task's browser may send this request. Each task's browser reaches what its own crewmate opened. */
 export function decidePageRequest(
   { url, topLevel }: BrowserRequest,

@@ -33,7 +33,7 @@ export function deviceLabel({
 }
 
 /** What a computer that was just added already has. */
-// Waits for task browsers.
+// Waits for crewmates on other computers.
 export function foundWords({
   git,
   claudeCode,

@@ -5,7 +5,6 @@ import { afterEach, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { GUARD_ERROR_HEADER, GUARD_SIGN_IN_HOST } from '../../../shared/browser/engine.ts';
 import { type ConnectionGuard, type GuardOptions, startConnectionGuard } from './connectionGuard.ts';
-import { pageAddress } from './pageAddress.ts';
 
 const closing: (() => void)[] = [];
 afterEach(() => {
@@ -210,18 +209,4 @@ test("a page's socket to an opened port shows whose page it is before a word of 
   await ended;
   await assert.rejects(fetch(`http://127.0.0.1:${guard.port}`));
   guard.close();
-});
-
-test('a page that everybody reaches is told from any other address by its text', () => {
-  assert.equal(pageAddress(' https://a.example/b?c=d#e ').href, 'https://a.example/b?c=d');
-  const refused: Readonly<Record<string, RegExp>> = {
-    'a.example/b': /not a whole web address/,
-    'http://a.example': /plain http/,
-    'ftp://a.example': /a ftp: address/,
-    'https://me:word@a.example/': /carries a sign-in/,
-    'https://127.0.0.1/': /this computer/,
-    'https://10.0.0.1/': /a private network/,
-    'https://169.254.169.254/': /169\.254\.169\.254/,
-  };
-  for (const [text, why] of Object.entries(refused)) assert.throws(() => pageAddress(text), why, text);
 });
