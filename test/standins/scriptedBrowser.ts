@@ -19,6 +19,8 @@ import type { TaskBrowserInput, TaskBrowserSize } from '../../src/shared/browser
 export interface ScriptedElement extends Partial<Omit<BrowserNode, 'id' | 'childIds'>> {
   readonly role: string;
   readonly box?: BrowserBox;
+  /** Something else lies over it. */
+  readonly isCovered?: boolean;
   readonly children?: readonly ScriptedElement[];
 }
 
@@ -75,6 +77,8 @@ export class ScriptedPage implements HostBrowserPage {
   readonly options: HostBrowserOpen;
   readonly cookies: ScriptedCookies;
   isClosed = false;
+  /** The page answers clicks after it. */
+  clicks: Promise<void> = Promise.resolve();
   /** Loads wait for it. */
   loads: Promise<void> = Promise.resolve();
   size: TaskBrowserSize;
@@ -148,7 +152,7 @@ export class ScriptedPage implements HostBrowserPage {
   async nodes(): Promise<readonly BrowserNode[]> {
     if (this.isClosed) return [];
     const nodes: BrowserNode[] = [];
-    const add = ({ box: _, children = [], ...element }: ScriptedElement): string => {
+    const add = ({ box: _, isCovered: _isCovered, children = [], ...element }: ScriptedElement): string => {
       const id = `${nodes.length}`;
       const value = this.#values.get(element.target ?? -1) ?? element.value;
       const place = nodes.push({
@@ -171,8 +175,12 @@ export class ScriptedPage implements HostBrowserPage {
     return element && (element.box ?? { x: 10 * target, y: 10 * target, width: 20, height: 10 });
   }
 
-  async click({ x, y }: { readonly x: number; readonly y: number }): Promise<void> {
+  isCovered = async (target: number) => this.#element(target)?.isCovered === true;
+
+  async click({ x, y }: { readonly x: number; readonly y: number }, landed?: () => void): Promise<void> {
     this.did.push(`click ${x} ${y}`);
+    landed?.();
+    await this.clicks;
     for (const { target } of this.#elements()) {
       const box = target === undefined ? undefined : await this.box(target);
       const isThere = box && x >= box.x && x <= box.x + box.width && y >= box.y && y <= box.y + box.height;
@@ -201,8 +209,9 @@ export class ScriptedPage implements HostBrowserPage {
     this.#focused.all = false;
   }
 
-  async press(key: string): Promise<void> {
+  async press(key: string, landed?: () => void): Promise<void> {
     this.did.push(`press ${key}`);
+    landed?.();
     if (key === 'Delete' || key === 'Backspace') {
       if (this.#focused?.all) this.#values.set(this.#focused.target, '');
     }

@@ -196,13 +196,16 @@ export interface HostBrowserPage {
   nodes(): Promise<readonly BrowserNode[]>;
   /** In the viewport; nothing for an element that is no longer on the page. */
   box(target: number): Promise<BrowserBox | undefined>;
-  click(point: BrowserPoint): Promise<void>;
+  /** Calls `landed` once the page has the press: it may never answer it. */
+  click(point: BrowserPoint, landed?: () => void): Promise<void>;
+  /** Whether something else lies over the element there, and would get a click. */
+  isCovered(target: number, point: BrowserPoint): Promise<boolean>;
   hover(point: BrowserPoint): Promise<void>;
   drag(from: BrowserPoint, to: BrowserPoint): Promise<void>;
   /** With `selectAll` what is typed next takes the place of what the field holds. */
   focus(target: number, selectAll?: boolean): Promise<void>;
   insertText(text: string): Promise<void>;
-  press(key: BrowserKey): Promise<void>;
+  press(key: BrowserKey, landed?: () => void): Promise<void>;
   /** Returns once the page has moved. A target is scrolled to. */
   scroll(to: ScrollDirection | number): Promise<void>;
   /** Of a list, and of the fields whose value is set as a whole: dates, times, colours and sliders. */

@@ -200,6 +200,27 @@ test('a load that never ends is given up, and the next command runs', async (t) 
   assert.match((await read).text, /^outline: lines 1-4 of 4/);
 });
 
+test('a click says what got it, and that it was made also where the page never answers it', async (t) => {
+  const { crewmate, page } = await opened(siteWith());
+  page.show({ elements: FORM.map((element) => ({ ...element, isCovered: element.target === 1 })) });
+  const covered = await crewmate.act({ action: 'click', ref: 'g1:e1' });
+  assert.match(
+    covered.did ?? '',
+    /^Clicked where textbox "Name" \[g1:e1\] is, but another element lies over it/,
+  );
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  page.clicks = new Promise(() => {});
+  const frozen = crewmate.act({ action: 'click', ref: 'g1:e3' });
+  while (page.did.filter((did) => did.startsWith('click')).length < 2) await nextTurn();
+  t.mock.timers.tick(30_000);
+  const { text, refused } = await frozen;
+  assert.match(
+    text,
+    /Clicked button "Send" \[g1:e3\]\.\s+The browser did not read the page within 30 seconds\.$/,
+  );
+  assert.equal(refused, undefined);
+});
+
 test('pictures get one safe name in the evidence folder, through no link', async () => {
   const { crewmate, folder, page } = await opened(siteWith());
   const evidence = join(folder, 't');

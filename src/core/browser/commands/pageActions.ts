@@ -61,8 +61,7 @@ export class PageActions {
     const { element, done } = this.#host;
     switch (action.action) {
       case 'click':
-        await this.#click(action.ref);
-        return done(`Clicked ${this.#named(action.ref)}`);
+        return this.#click(action.ref);
       case 'hover':
         await this.#page.hover(await this.#middleOf(action.ref));
         return done(`Moved the pointer over ${this.#named(action.ref)}`);
@@ -73,12 +72,11 @@ export class PageActions {
         await this.#page.drag(middleOf(await this.#boxOf(action.ref, false), this.#host.size()), to);
         return done(`Dragged ${this.#named(action.ref)} onto ${this.#named(action.to)}`);
       }
-      case 'press':
+      case 'press': {
+        const on = action.ref === undefined ? '' : ` on ${this.#named(action.ref)}`;
         if (action.ref !== undefined) await this.#page.focus(element(action.ref).target);
-        await this.#page.press(action.key);
-        return done(
-          `Pressed ${action.key}${action.ref === undefined ? '' : ` on ${this.#named(action.ref)}`}`,
-        );
+        return this.#page.press(action.key, () => done(`Pressed ${action.key}${on}`));
+      }
       case 'set':
         await this.#set(action.ref, action.text);
         return done(`${action.text === '' ? 'Cleared' : 'Filled'} ${this.#named(action.ref)}`);
@@ -108,16 +106,21 @@ export class PageActions {
 
   async #click(ref: string): Promise<void> {
     const { target, label } = this.#host.element(ref);
+    const name = this.#named(ref);
+    const clicked = () => this.#host.done(`Clicked ${name}`);
     const [box, size] = [await this.#boxOf(ref), this.#host.size()];
     const point = middleOf(box, size);
     const isInWindow = point.x >= 0 && point.y >= 0 && point.x <= size.width && point.y <= size.height;
     const isSpaced = PRESSED_BY_SPACE.test(label);
     if (isInWindow && (Math.min(box.width, box.height) > HIDDEN_PX || !isSpaced)) {
-      return this.#page.click(point);
+      if (!(await this.#page.isCovered(target, point))) return this.#page.click(point, clicked);
+      return this.#page.click(point, () =>
+        this.#host.done(`Clicked where ${name} is, but another element lies over it and got the click`),
+      );
     }
     // Pages draw their own box over a field that only the keyboard reaches, and keep links for it beside the window.
     await this.#page.focus(target);
-    await this.#page.press(isSpaced ? 'Space' : 'Enter');
+    await this.#page.press(isSpaced ? 'Space' : 'Enter', clicked);
   }
 
   async #middleOf(ref: string): Promise<BrowserPoint> {

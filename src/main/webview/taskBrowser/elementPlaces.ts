@@ -1,4 +1,4 @@
-import type { BrowserBox } from '../../../shared/browser/engine.ts';
+import type { BrowserBox, BrowserPoint } from '../../../shared/browser/engine.ts';
 import type { ElementPlace, PagePart } from './pageParts.ts';
 
 /** Where an element is drawn in the window; nothing when it isn't, or is no longer on the page. */
@@ -18,6 +18,12 @@ export async function boxesOf({ part, backendNodeId }: ElementPlace): Promise<re
   } catch {
     return [];
   }
+}
+
+/** A point of the window as the part of the page knows it that is drawn there. */
+export async function pointWithin(part: PagePart, point: BrowserPoint): Promise<BrowserPoint> {
+  const { x, y, scale } = await frameBox(part);
+  return { x: (point.x - x) / scale, y: (point.y - y) / scale };
 }
 
 interface FrameBox {

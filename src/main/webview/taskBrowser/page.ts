@@ -194,12 +194,13 @@ export class DrivenPage implements HostBrowserPage, RequestingPage, DownloadOwne
     return place && boxOf(place);
   }
 
-  click: PageHands['click'] = (point) => this.#hands.click(point);
+  click: PageHands['click'] = (point, landed) => this.#hands.click(point, landed);
+  isCovered: PageHands['isCovered'] = (target, point) => this.#hands.isCovered(target, point);
   hover: PageHands['hover'] = (point) => this.#hands.hover(point);
   drag: PageHands['drag'] = (from, to) => this.#hands.drag(from, to);
   focus: PageHands['focus'] = (target, selectAll) => this.#hands.focus(target, selectAll);
   insertText: PageHands['insertText'] = (text) => this.#hands.insertText(text);
-  press: PageHands['press'] = (key) => this.#hands.press(key);
+  press: PageHands['press'] = (key, landed) => this.#hands.press(key, landed);
   scroll: PageHands['scroll'] = (to) => this.#hands.scroll(to);
   choose: PageHands['choose'] = (target, option) => this.#hands.choose(target, option);
 

@@ -3,11 +3,11 @@ import { z } from 'zod';
 import type { BrowserKey, ScrollDirection } from '../../../shared/browser/browserKeys.ts';
 import type { BrowserPoint, ChoiceResult } from '../../../shared/browser/engine.ts';
 import type { TaskBrowserInput, TaskBrowserSize } from '../../../shared/browser/taskBrowser.ts';
-import { boxOf } from './elementPlaces.ts';
+import { boxOf, pointWithin } from './elementPlaces.ts';
 import type { IsolatedWorld } from './isolatedWorld.ts';
 import { KEY_DEFINITIONS } from './keys.ts';
 import type { PageParts } from './pageParts.ts';
-import { AWAIT_SCROLL, CHOOSE, NEXT_FRAME, SCROLL_ENDED, SELECT_ALL } from './pageScripts.ts';
+import { AWAIT_SCROLL, CHOOSE, IS_COVERED, NEXT_FRAME, SCROLL_ENDED, SELECT_ALL } from './pageScripts.ts';
 
 /** How long a wheel scroll waits for the page to say that it ended. */
 export const SCROLL_END_MS = 1_000;
@@ -40,10 +40,19 @@ export class PageHands {
     this.#size = size;
   }
 
-  async click(point: BrowserPoint): Promise<void> {
+  async click(point: BrowserPoint, landed?: () => void): Promise<void> {
     await this.hover(point);
-    await this.#pointer({ ...LEFT, ...point, type: 'down' });
+    const pressed = this.#pointer({ ...LEFT, ...point, type: 'down' });
+    landed?.();
+    await pressed;
     await this.#pointer({ ...LEFT, ...point, type: 'up' });
+  }
+
+  async isCovered(target: number, point: BrowserPoint): Promise<boolean> {
+    const place = this.#parts.placeOf(target);
+    if (!place) return false;
+    const { x, y } = await pointWithin(place.part, point);
+    return (await this.#callOn(target, IS_COVERED, x, y)) === true;
   }
 
   hover(point: BrowserPoint): Promise<void> {
@@ -73,11 +82,13 @@ export class PageHands {
     await this.#session.send('Input.insertText', { text });
   }
 
-  async press(name: BrowserKey): Promise<void> {
+  async press(name: BrowserKey, landed?: () => void): Promise<void> {
     const { text, ...key } = KEY_DEFINITIONS[name];
     const typed =
       text === undefined ? ({ type: 'rawKeyDown' } as const) : ({ type: 'keyDown', text } as const);
-    await this.#session.send('Input.dispatchKeyEvent', { ...key, ...typed });
+    const pressed = this.#session.send('Input.dispatchKeyEvent', { ...key, ...typed });
+    landed?.();
+    await pressed;
     await this.#session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
   }
 
@@ -148,14 +159,18 @@ export class PageHands {
   }
 
   /** Calls a function on an element, and answers what it returns; nothing where the element is gone. */
-  async #callOn(target: number, functionDeclaration: string, argument?: string): Promise<unknown> {
+  async #callOn(
+    target: number,
+    functionDeclaration: string,
+    ...given: readonly (string | number)[]
+  ): Promise<unknown> {
     const place = this.#parts.placeOf(target);
     if (!place) return undefined;
     const { session } = place.part;
     const { object } = await session.send('DOM.resolveNode', { backendNodeId: place.backendNodeId });
     const { result } = await session.send('Runtime.callFunctionOn', {
       ...{ objectId: object.objectId ?? '', functionDeclaration, returnByValue: true },
-      ...(argument !== undefined && { arguments: [{ value: argument }] }),
+      arguments: given.map((value) => ({ value })),
     });
     return result.value;
   }

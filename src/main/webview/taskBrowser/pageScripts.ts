@@ -57,6 +57,37 @@ export const IS_HIDDEN = `function () {
 }`;
 
 /**
+ * Called on an element with a point of the window: whether a click there goes to something that lies over it. Its label, and
+ * what belongs to the same link or button, do as it does.
+ */
+export const IS_COVERED = `function (x, y) {
+  const isUnder = (element, x, y) => {
+    const isIn = ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom;
+    if (![...element.getClientRects()].some(isIn)) return false;
+    let hit = element.ownerDocument.elementFromPoint(x, y);
+    for (let root = hit?.shadowRoot; root; root = hit.shadowRoot) {
+      const inner = root.elementFromPoint(x, y);
+      if (inner?.getRootNode() !== root) break;
+      hit = inner;
+    }
+    if (!hit || hit.contains(element)) return false;
+    if (hit.closest('label')?.control === element || element.control === hit) return false;
+    if (element.closest('a, button, label, summary')?.contains(hit)) return false;
+    for (let node = hit; node; node = node.assignedSlot ?? node.parentNode ?? node.host) if (node === element) return false;
+    return true;
+  };
+  const frames = [];
+  for (let view = this.ownerDocument.defaultView; view?.frameElement; view = view.parent) frames.unshift(view.frameElement);
+  for (const frame of frames) {
+    if (isUnder(frame, x, y)) return true;
+    const { left, top } = frame.getBoundingClientRect();
+    x -= left + frame.clientLeft;
+    y -= top + frame.clientTop;
+  }
+  return isUnder(this.nodeType === 1 ? this : this.parentElement, x, y);
+}`;
+
+/**
  * Readies the page to tell when the wheel has moved it: answers whether it will move at all. The second one is the promise
  * of that end.
  */

@@ -132,6 +132,33 @@ test('a page is read with its frames, and driven as by a hand', async () => {
   await end();
 });
 
+test('a page tells what lies over an element, and has a click that it never answers', async () => {
+  const { page, end } = await openTask(ownPort, { path: '/shop' });
+  const shop = page.url();
+  await page.evaluate(`document.body.innerHTML = \`
+    <style>div { position: relative } i { position: absolute; inset: 0 }</style>
+    <div><button>Under</button><i></i></div>
+    <div><label><input type="checkbox">Agree<i></i></label></div>
+    <div><button><b>Whole</b><i></i></button></div>
+    <iframe srcdoc="<button>Within</button>"></iframe>
+    <button onclick="for (;;);">Freeze</button>\``);
+  let nodes = await page.nodes();
+  while (!nodes.some(({ name }) => name === 'Within')) nodes = await page.nodes();
+  const at = async (name: string, role = 'button') => {
+    const target = targetOf(find(nodes, name, role));
+    const { x, y, width, height } = (await page.box(target)) ?? assert.fail(name);
+    const point = { x: x + width / 2, y: y + height / 2 };
+    return { point, isCovered: await page.isCovered(target, point) };
+  };
+  assert.equal((await at('Under')).isCovered, true);
+  for (const name of ['Whole', 'Within', 'Freeze']) assert.equal((await at(name)).isCovered, false, name);
+  assert.equal((await at('Agree', 'checkbox')).isCovered, false);
+  const { point } = await at('Freeze');
+  await new Promise<void>((landed) => void page.click(point, landed).catch(() => {}));
+  assert.equal((await page.load(shop)).ok, true);
+  await end();
+});
+
 test('a form is sent once, whatever is asked of its answer', async () => {
   const { page, popups, end } = await openTask(ownPort, { path: '/shop' });
   orders.length = 0;
