@@ -144,6 +144,7 @@ test('a stopped crewmate stands still until it is spoken to, and a cancelled one
   while (!existsSync(pid) || readFileSync(pid, 'utf8') === '') await wait(10);
   const shell = Number(readFileSync(pid, 'utf8'));
   await sessions.interruptCrewmate('t1', 'cancel', source, 'Not needed.');
+  await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
   const task = tasks.get('t1');
   assert.deepEqual(
     [task?.closedReason, task?.closing?.note, task?.workspaceState, sessions.conversationHeld('t1')],

@@ -116,7 +116,7 @@ test('work ends with what its code host says of it, and a landing that the end o
   const { text } = await settling().settles.settleTask('dropped', 'discard', { actor: 'captain' });
   assert.match(text, /^Discarded\. Closed PR #1 on GitHub\. https:/);
   assert.equal(pull(dropped.number).state, 'closed');
-  assert(!existsSync(dropped.task.worktreeDir));
+  await world.home.until(() => !existsSync(dropped.task.worktreeDir));
 
   const merged = await world.delivers('merged', { b: '1' });
   const done = { why: 'merged' } as const;
