@@ -132,16 +132,15 @@ test('a page is read with its frames, and driven as by a hand', async () => {
   await end();
 });
 
-test('a page tells what lies over an element, and has a click that it never answers', async () => {
+test('a page tells what lies over an element, and has a click before it answers it', async () => {
   const { page, end } = await openTask(ownPort, { path: '/shop' });
-  const shop = page.url();
   await page.evaluate(`document.body.innerHTML = \`
     <style>div { position: relative } i { position: absolute; inset: 0 }</style>
     <div><button>Under</button><i></i></div>
     <div><label><input type="checkbox">Agree<i></i></label></div>
     <div><button><b>Whole</b><i></i></button></div>
     <iframe srcdoc="<button>Within</button>"></iframe>
-    <button onclick="for (;;);">Freeze</button>\``);
+    <button onclick="for (const end = Date.now() + 300; Date.now() < end;);">Freeze</button>\``);
   let nodes = await page.nodes();
   while (!nodes.some(({ name }) => name === 'Within')) nodes = await page.nodes();
   const at = async (name: string, role = 'button') => {
@@ -154,8 +153,11 @@ test('a page tells what lies over an element, and has a click that it never answ
   for (const name of ['Whole', 'Within', 'Freeze']) assert.equal((await at(name)).isCovered, false, name);
   assert.equal((await at('Agree', 'checkbox')).isCovered, false);
   const { point } = await at('Freeze');
-  await new Promise<void>((landed) => void page.click(point, landed).catch(() => {}));
-  assert.equal((await page.load(shop)).ok, true);
+  const heard: string[] = [];
+  const answered = page.click(point, () => heard.push('landed')).then(() => heard.push('answered'));
+  while (heard.length === 0) await wait(1);
+  assert.deepEqual(heard, ['landed']);
+  await answered;
   await end();
 });
 
