@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { chmodSync, existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { delimiter } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { programIn } from '../src/core/processes/findProgram.ts';
-import { testFolder } from './standins/testCore.ts';
 
 const NEEDED = ['gnome-keyring-daemon', 'dbus-daemon', 'dbus-run-session', 'unshare', 'setpriv', 'mount'];
 
@@ -21,13 +20,9 @@ function missing(): string | false {
 const standin = (name: string) => fileURLToPath(new URL(`standins/${name}`, import.meta.url));
 
 test("a secret's life, with a real keyring and polkit's own questions", { skip: missing() }, async (t) => {
-  const outer = testFolder(t);
-  // An ordinary account has to get through.
-  chmodSync(outer, 0o755);
-  const folder = join(outer, 'desktop');
   const desktop = spawn(
     'unshare',
-    ['--mount', process.execPath, standin('askedDesktop.ts'), standin('secretsLife.ts'), folder, 'no,yes'],
+    ['--mount', process.execPath, standin('askedDesktop.ts'), standin('secretsLife.ts'), 'no,yes'],
     { stdio: ['ignore', 'pipe', 'pipe'], detached: true },
   );
   t.after(() => {

@@ -1,16 +1,22 @@
 // A desktop on which polkit really asks: run by root in a mount namespace of its own, it starts a system bus, polkit and a
 // keyring there, has an ordinary account run the module that is named, and answers polkit's questions as that person would.
 //
-//   unshare --mount node test/standins/askedDesktop.ts MODULE FOLDER no,yes
+//   unshare --mount node test/standins/askedDesktop.ts MODULE no,yes
 
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { chownSync, cpSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chownSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createClient, defineInterface } from 'dbus-native';
 
-const SYSTEM_BUS = '/run/dbus/system_bus_socket';
+/**
+ * In memory, and gone with the mount namespace. The person's home and the project are reached through it, because an
+ * ordinary account may not enter the folder of temporary files, nor that of the project.
+ */
+const DESKTOP = '/run/dbus';
+const SYSTEM_BUS = `${DESKTOP}/system_bus_socket`;
+const PROJECT = join(import.meta.dirname, '../..');
 const ACTIONS = '/usr/share/polkit-1/actions';
 const POLICY = new URL('../../resources/polkit/app.ambrovex.secrets.approve.policy', import.meta.url);
 const AUTHORITY = {
@@ -21,7 +27,7 @@ const AUTHORITY = {
 /** "nobody". */
 const PERSON = 65_534;
 
-const [module = '', folder = '', answers = ''] = process.argv.slice(2);
+const [module = '', answers = ''] = process.argv.slice(2);
 const started: ChildProcess[] = [];
 process.exitCode = 1;
 try {
@@ -32,23 +38,34 @@ try {
 process.exit();
 
 async function run(): Promise<number> {
-  const actions = join(folder, 'actions');
+  execFileSync('mount', ['-t', 'tmpfs', 'tmpfs', DESKTOP]);
+  const actions = join(DESKTOP, 'actions');
   cpSync(ACTIONS, actions, { recursive: true });
-  execFileSync('mount', ['-t', 'tmpfs', 'tmpfs', '/run/dbus']);
   execFileSync('mount', ['--bind', actions, ACTIONS]);
+  const project = join(DESKTOP, 'project');
+  for (const entry of readdirSync(PROJECT, { withFileTypes: true })) {
+    const [from, to] = [join(PROJECT, entry.name), join(project, entry.name)];
+    if (!entry.isDirectory()) cpSync(from, to);
+    else {
+      mkdirSync(to, { recursive: true });
+      execFileSync('mount', ['--bind', from, to]);
+    }
+  }
   start('dbus-daemon', ['--system', '--nofork', '--nopidfile']);
   while (!existsSync(SYSTEM_BUS)) await sleep(20);
   start('/usr/lib/polkit-1/polkitd', ['--no-debug']);
 
-  const home = join(folder, 'home');
-  mkdirSync(home, { recursive: true });
-  for (const path of [folder, home]) chownSync(path, PERSON, PERSON);
+  const home = join(DESKTOP, 'home');
+  mkdirSync(home);
+  chownSync(home, PERSON, PERSON);
+  const inProject = (path: string) =>
+    path.startsWith(`${PROJECT}/`) ? join(project, relative(PROJECT, path)) : path;
   const keyring = 'printf pw | gnome-keyring-daemon --unlock --components=secrets >/dev/null';
   const person = spawn(
     'setpriv',
     [
       ...[`--reuid=${PERSON}`, `--regid=${PERSON}`, '--clear-groups', 'dbus-run-session', '--'],
-      ...['sh', '-c', `${keyring}; exec "$@"`, 'sh', process.execPath, module, home],
+      ...['sh', '-c', `${keyring}; exec "$@"`, 'sh', inProject(process.execPath), inProject(module), home],
     ],
     {
       cwd: home,
