@@ -31,6 +31,10 @@ const TASK = {
 const asked: unknown[][] = [];
 const inputs: TaskBrowserInput[] = [];
 const sizes: TaskBrowserSize[] = [];
+/** Pictures come only to who asked for them. */
+const watched = Promise.withResolvers<void>();
+/** The home's answer to what the crewmate may see of the page, which can take its time. */
+const still = Promise.withResolvers<{ readonly ok: true }>();
 const noted =
   (name: string) =>
   (...args: unknown[]) => {
@@ -42,13 +46,16 @@ const stage = new PageStage(CALM, {
   'amx:cards:list': () => [],
   'amx:tasks:board': () => board,
   'amx:tasks:detail': () => TASK,
-  'amx:browser:watch': () => ({ watching: true }),
+  'amx:browser:watch': () => {
+    watched.resolve();
+    return { watching: true };
+  },
   'amx:browser:unwatch': () => ({ ok: true }),
   'amx:browser:size': (_task, size) => {
     sizes.push(size);
     return { ok: true };
   },
-  'amx:browser:still': () => ({ ok: true }),
+  'amx:browser:still': () => still.promise,
   'amx:browser:take': noted('take'),
   'amx:browser:return': noted('return'),
   'amx:browser:reopen': () => ({ ok: false, text: 'Four are open.' }),
@@ -75,6 +82,7 @@ test('the captain watches, takes, uses and returns a task’s page, and points a
   await until(found('[data-card-tab=browser]'));
   command('cards.show-browser');
   await until(found('[data-browser-state=watching]'));
+  await watched.promise;
   window.push('amx:browser:frame', { taskId: 't1', picture: PICTURE, width: 1280, height: 800 });
   await until(PAGE);
   command('browser.page');
@@ -132,6 +140,7 @@ test('the captain watches, takes, uses and returns a task’s page, and points a
   await person.press('ArrowRight');
   await person.press('Enter');
   await until(`document.activeElement.closest('[data-note-popover]')`);
+  still.resolve({ ok: true });
   await person.read(`document.execCommand('insertText', false, 'too small')`);
   await person.press('Enter');
   await until(found('[data-page-notes="1"]'));
