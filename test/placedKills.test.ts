@@ -10,7 +10,12 @@ import { LAPTOP, PlacedCrew } from './standins/placedCrew.ts';
 import { randomFrom } from './standins/randomTasks.ts';
 
 const folder = repositoriesFolder();
-const DISTURBED = 200;
+/** How often something is cut, at random moments. To look for rarer faults, `AMBROVEX_TEST_KILLS` asks for more. */
+const CUTS = Number(process.env.AMBROVEX_TEST_KILLS ?? 40);
+
+type Cut = 'home' | 'work' | 'line';
+/** However few cuts there are, each program is restarted among them. */
+const ROUND: readonly Cut[] = ['home', ...Array<Cut>(3).fill('work'), ...Array<Cut>(16).fill('line')];
 
 /** What the crewmate did and was told, whichever of its conversations that was in. */
 const model = { prompts: [] as string[], spent: 0, calls: 0, answered: new Set<string>() };
@@ -56,6 +61,11 @@ class BusySession extends CrewSession {
   }
 }
 
+function mixedRound(random: () => number): readonly Cut[] {
+  const places = ROUND.map((cut) => ({ cut, place: random() }));
+  return places.toSorted((one, other) => one.place - other.place).map(({ cut }) => cut);
+}
+
 class BusyFactory extends CrewSessionFactory {
   override async open(spec: SessionSpec): Promise<CrewSession> {
     const session = new BusySession(spec, String(this.opened.length + 1));
@@ -86,12 +96,13 @@ test('whatever is cut or restarted, each word is read, and each call and cost co
   assert.equal(services().tasks.get(id)?.deviceId, LAPTOP);
 
   const said: string[] = [];
-  const disturb = async (kind: number) => {
-    if (kind < 0.03) {
+  const kinds: Cut[] = [];
+  const disturb = async (kind?: Cut) => {
+    if (kind === 'home') {
       crew.link.cut();
       await crew.home.stop();
       await crew.startHome();
-    } else if (kind < 0.2) {
+    } else if (kind === 'work') {
       crew.link.cut();
       await crew.stopWork();
       await crew.startSessions(new BusyFactory());
@@ -99,14 +110,15 @@ test('whatever is cut or restarted, each word is read, and each call and cost co
     for (let wait = random() * 3; wait > 0; wait -= 1) await settled();
     crew.link.join();
   };
-  for (let count = 0; count < DISTURBED; count += 1) {
+  for (let count = 0; count < CUTS; count += 1) {
+    if (kinds.length === 0) kinds.push(...mixedRound(random));
     if (random() < 0.4) {
       const words = `Word ${said.length}.`;
       const { ok } = await services().supervisor.members.steer.steerFromCrewmateTab(id, words);
       if (ok) said.push(words);
     }
     for (let wait = random() * 6; wait > 0; wait -= 1) await settled();
-    await disturb(random());
+    await disturb(kinds.pop());
     t.mock.timers.tick(100_000);
     void services().supervisor.members.watch.sweepInbox();
   }
