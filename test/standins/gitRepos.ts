@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import {
   cpSync,
   mkdirSync,
@@ -12,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after } from 'node:test';
+import { smallShell } from './smallShell.ts';
 
 /**
  * A folder for a test file's repositories, or for those of one test. Git finds the settings of a person there, and none
@@ -33,11 +33,7 @@ const UNHINDERED = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=fals
 
 /** Runs git as the person does, who gets past their own hooks, and answers what it prints, trimmed. */
 export function git(dir: string, ...args: readonly string[]): string {
-  const output = execFileSync('git', ['-C', dir, ...UNHINDERED, ...args], {
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
-  return output.trim();
+  return smallShell.run(['git', '-C', dir, ...UNHINDERED, ...args]).trim();
 }
 
 /** Begun once for a test file, and copied: four runs of git cost more than the rest of many a test. */
