@@ -6,7 +6,16 @@
 // Other words, such as --test-name-pattern=WORDS, go to the Node.js of each test file.
 
 import { spawnSync } from 'node:child_process';
-import { existsSync, globSync, mkdtempSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  globSync,
+  mkdtempSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { availableParallelism, freemem } from 'node:os';
 import { join } from 'node:path';
 import { run } from 'node:test';
@@ -81,6 +90,8 @@ function folderInMemory(): string | undefined {
       if (statSync(left).mtimeMs < Date.now() - RUN_LIMIT_MS) rmSync(left, { recursive: true, force: true });
     }
     const folder = mkdtempSync(join(MEMORY_FOLDER, TESTS_FOLDER));
+    // Some tests act as another user, who has to get in as in any folder for temporary files.
+    chmodSync(folder, 0o755);
     process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
     const program = join(folder, 'starts');
     writeFileSync(program, '#!/bin/sh\n', { mode: 0o700 });

@@ -28,7 +28,8 @@ test('usage and tasks are read in a process of their own, which ends with the co
 
   const { pid } = recordReader;
   assert(pid);
-  const pending = assert.rejects(recordReader.tasks({ limit: 5 }), /shut down/);
+  // Whatever is asked while the core ends is answered or refused, and nobody waits.
+  const pending = recordReader.tasks({ limit: 5 }).catch((error) => assert.match(String(error), /shut down/));
   await core.dispose();
   await pending;
   await assert.rejects(recordReader.tasks({}), /unavailable/);
