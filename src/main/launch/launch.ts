@@ -31,7 +31,7 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       return printed(await runLinkCommand(words, dataFolderOf(program).dir));
     }
     case 'work': {
-      const { workCommand } = await import('../work/workCommand.ts');
+      const { workCommand } = await import('../workRun/workCommand.ts');
       return workCommand(program, mode.words);
     }
     case 'window': {
