@@ -47,12 +47,12 @@ class Computer {
     this.programs.set(pid, { pid, ...rest, owner: 'T1', ...more });
   }
 
-  look() {
+  look(sampleMs = 5_000) {
     const reading: ComputerResourceReading = this.isRead
       ? {
           ...{ status: 'fresh', ageMs: 0, memoryUsedBytes: this.usedBytes },
           observation: {
-            ...{ status: 'sampled', epoch: 'e', sequence: 1, sampleMs: 5_000 },
+            ...{ status: 'sampled', epoch: 'e', sequence: 1, sampleMs },
             ...{ cpu: { logicalCpus: 10, idleFraction: this.idle }, memory: { totalBytes: 20 * GIB } },
           },
         }
@@ -204,7 +204,8 @@ test('three heavy runs from real shells: two side by side, the third once one ha
   const folder = testFolder(t);
   const programs = new AgentPrograms();
   t.after(() => programs.close());
-  const reading = new Computer(t).look().reading;
+  // Its sample is so long that no run's use shows in it, however slowly this test gets on.
+  const reading = new Computer(t).look(60 * 60_000).reading;
   const line = new LoadLine({
     ...{ folder: join(folder, 'load'), now: () => performance.now(), wallClock: Date.now },
     look: async () => ({ at: performance.now(), reading, processes: await readProcesses() }),
