@@ -1,5 +1,6 @@
 // Waits for the integrations.
 
+import type { GoogleClient } from '../../shared/integrations/googleClient.ts';
 import type { IntegrationHealth, IntegrationKind } from '../../shared/integrations/integrationsView.ts';
 import type { IntegrationConfirming } from './integrationAsk.ts';
 import type { OpensSignInPage } from './integrationSignIns.ts';
@@ -53,7 +54,7 @@ export interface IntegrationConnection {
   readonly problem?: string;
   readonly actions: readonly IntegrationActionSpec[];
   readonly events?: readonly IntegrationEventSpec[];
-  readonly client?: 'app' | 'own';
+  readonly client?: GoogleClient;
 }
 
 /** What became new since a cursor. Without a cursor a look only answers where the next begins. */
@@ -77,8 +78,8 @@ export interface IntegrationBinding {
   readonly keptDays?: number;
   /** Synchronous, from what is known; `onChange` tells when it differs. */
   connections(): readonly IntegrationConnection[];
-  /** Whether one more can be added now, and with whose application. */
-  addable(): { readonly client?: 'app' | 'own' } | undefined;
+  /** Whether one more can be added now. */
+  addable(): { readonly client?: GoogleClient } | undefined;
   /** Set up, whether or not its saved sign-in can be read. */
   hasConnections(): boolean;
   onChange(listener: () => void): () => void;
@@ -93,6 +94,8 @@ export interface IntegrationBinding {
       readonly opens: OpensSignInPage;
     },
   ): Promise<string>;
+  /** Keeps the application of the captain's own that the service's file describes. Throws, in words for them, and keeps nothing when it can't. */
+  keepClient?(file: string): Promise<void>;
   /** Asks the service now, so that its health is current. */
   check(id: string): Promise<void>;
   remove(id: string): Promise<void>;

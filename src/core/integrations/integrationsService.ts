@@ -118,6 +118,14 @@ export class IntegrationsService {
     });
   }
 
+  /** Keeps the captain's own application for a kind that is signed in to through one. */
+  async keepClient(kind: IntegrationKind, file: string): Promise<IntegrationsView> {
+    const binding = this.#host.bindings.find((one) => one.kind === kind);
+    if (!binding?.keepClient) throw new Error(integrationSignInNone({ name: INTEGRATION_KIND_NAMES[kind] }));
+    await binding.keepClient(file);
+    return this.view();
+  }
+
   /** Signs in to one more service of a kind, or by a row's id to that one anew. */
   async signIn(what: string, notice?: typeof NOTICE_ACCEPTED): Promise<IntegrationsView> {
     const row = this.#rows.byId(what);

@@ -1,6 +1,7 @@
 // Waits for the integrations.
 
 import { z } from 'zod';
+import { googleClientSchema } from './googleClient.ts';
 
 /** Every kind of integration, with the name that the app shows. */
 export const INTEGRATION_KIND_NAMES = {
@@ -57,8 +58,8 @@ export const integrationRowSchema = z.object({
       filters: z.array(filterView).optional(),
     }),
   ),
-  /** Google's: whose application the sign-in was made with. */
-  client: z.enum(['app', 'own']).optional(),
+  /** Google's alone. */
+  client: googleClientSchema.optional(),
 });
 export type IntegrationRow = z.infer<typeof integrationRowSchema>;
 
@@ -67,7 +68,7 @@ export const integrationsViewSchema = z.object({
   integrations: z.array(integrationRowSchema),
   /** The kinds that can be added now. */
   addable: z.array(
-    z.object({ kind: z.enum(KINDS), name: z.string(), client: z.enum(['app', 'own']).optional() }),
+    z.object({ kind: z.enum(KINDS), name: z.string(), client: googleClientSchema.optional() }),
   ),
   /** The one sign-in that waits in the person's browser. */
   signingIn: z.object({ name: z.string(), page: z.string().optional() }).optional(),
