@@ -1,7 +1,8 @@
 import type WebSocket from 'ws';
 import type { DeviceGrant } from '../../shared/records/device.ts';
+import { webSocketOver } from './frameSocket.ts';
 import { HomeOutOfReachError, HomeRefusalError } from './linkErrors.ts';
-import { dialPinned, webSocketOver } from './pinnedSocket.ts';
+import { dialPinned } from './pinnedSocket.ts';
 
 /** Tries the address that answered last, and then each that is known. */
 export async function dialHome(

@@ -6,8 +6,9 @@ import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { createSecureContext, type TLSSocket } from 'node:tls';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { CONNECTION_PATH, FRAME_BYTES } from './frameSocket.ts';
 import { type KeyIdentity, pinOfCertificate } from './keyIdentity.ts';
-import { CONNECTION_PATH, FRAME_BYTES, nameOfKey } from './pinnedSocket.ts';
+import { nameOfKey } from './pinnedSocket.ts';
 
 /** So long somebody may take to say who they are. */
 const HANDSHAKE_MS = 10_000;

@@ -15,13 +15,15 @@ import { PATIENCE_MS } from '../../../test/standins/patience.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { buildPairingLink, PAIRING_LINK_MS, parsePairingLink } from '../../shared/link/pairingLink.ts';
 import { announcedIn, dialOrFind } from './announcement.ts';
+import { readLocalDoor } from './askLocalDoor.ts';
 import { type ClaimRefusedError, claimLink } from './claimLink.ts';
 import { dialHome } from './dialHome.ts';
+import { webSocketOver } from './frameSocket.ts';
 import { createKeyIdentity } from './keyIdentity.ts';
 import { HomeOutOfReachError, HomeRefusalError, MaybeArrivedError } from './linkErrors.ts';
-import { dialLocalDoor, LocalDoor, localDoorRunOf, readLocalDoor } from './localDoor.ts';
+import { dialLocalDoor, LocalDoor, localDoorRunOf } from './localDoor.ts';
 import { Outbox, type OutboxSocket } from './outbox.ts';
-import { dialPinned, HomeKeyMismatchError, postOver, webSocketOver } from './pinnedSocket.ts';
+import { dialPinned, HomeKeyMismatchError, postOver } from './pinnedSocket.ts';
 
 async function until(look: () => unknown): Promise<void> {
   for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(5)) if (look()) return;

@@ -1,23 +1,16 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import type { Writable } from 'node:stream';
 import type { WebSocket } from 'ws';
-import { z } from 'zod';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { type DoorRun, dialDoor, KEY_HEADER, LOCAL_DOOR_FILES } from './askLocalDoor.ts';
 import { opened } from './dialHome.ts';
+import { webSocketOver } from './frameSocket.ts';
 import { HomeServer } from './homeServer.ts';
 import { createKeyIdentity } from './keyIdentity.ts';
-import { CLAIM_PATH, dialPinned, postOver, webSocketOver } from './pinnedSocket.ts';
-
-/** The door's files, in an owner-only folder: whoever reads them is this account. */
-export const LOCAL_DOOR_FILES = { door: 'door', run: 'run' } as const;
-const KEY_HEADER = 'x-ambrovex-key';
-
-const doorSchema = z.object({ address: z.string(), key: z.string().length(64), pin: z.string() });
-const runSchema = z.object({ pid: z.int(), startedAt: z.string() });
-export type DoorRun = Readonly<z.infer<typeof runSchema>>;
+import { CLAIM_PATH } from './pinnedSocket.ts';
 
 export interface LocalDoorOptions {
   readonly folder: string;
@@ -92,39 +85,11 @@ function showsKey({ headers }: IncomingMessage, key: string): boolean {
   return shown.length === key.length && timingSafeEqual(shown, Buffer.from(key));
 }
 
-export interface ReadDoor extends Readonly<z.infer<typeof doorSchema>> {
-  readonly run: DoorRun;
-}
-
-/** What the folder says of the door; nothing while no run has one. */
-export function readLocalDoor(folder: string): ReadDoor | undefined {
-  try {
-    const read = (name: string): unknown => JSON.parse(readFileSync(join(folder, name), 'utf8'));
-    if (!existsSync(join(folder, LOCAL_DOOR_FILES.door))) return;
-    return {
-      ...doorSchema.parse(read(LOCAL_DOOR_FILES.door)),
-      run: runSchema.parse(read(LOCAL_DOOR_FILES.run)),
-    };
-  } catch {
-    return;
-  }
-}
-
-/** Asks the app that runs here as the captain's own command, and answers what it says. */
-export async function askLocalDoor(folder: string, request: object): Promise<string> {
-  const door = readLocalDoor(folder);
-  if (!door) throw new Error('Ambrovex does not run here now.');
-  const socket = await dialPinned({ address: door.address, homeKey: door.pin });
-  return (await postOver(socket, '/command', request, { [KEY_HEADER]: door.key })).text;
-}
-
 const runs = new WeakMap<WebSocket, DoorRun>();
 
 /** Opens a window's connection to the core that runs here. */
 export async function dialLocalDoor(folder: string): Promise<WebSocket> {
-  const door = readLocalDoor(folder);
-  if (!door) throw new Error('Ambrovex does not run here now.');
-  const socket = await dialPinned({ address: door.address, homeKey: door.pin });
+  const { socket, door } = await dialDoor(folder);
   const connection = await opened(webSocketOver(socket, { [KEY_HEADER]: door.key }));
   runs.set(connection, door.run);
   return connection;

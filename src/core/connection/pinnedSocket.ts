@@ -1,22 +1,22 @@
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { connect, type TLSSocket } from 'node:tls';
-import WebSocket from 'ws';
 import { splitDialAddress } from '../../shared/link/dialAddress.ts';
 import { readBoundedBody } from '../common/boundedBody.ts';
 import { pinOfCertificate } from './keyIdentity.ts';
 
 /** How long one address gets to answer. */
 export const HOME_DIAL_TIMEOUT_MS = 10_000;
-/** The path on which devices speak with their home. */
-export const CONNECTION_PATH = '/connection';
 /** The path on which a device uses its pairing link. */
 export const CLAIM_PATH = '/claim';
 
-/** The largest frame: a message with eight pictures takes 56 MB. */
-export const FRAME_BYTES = 64 * 1024 * 1024;
-
 const ANSWER_BYTES = 64 * 1024;
+
+export interface PostOptions {
+  readonly answerBytes?: number;
+  /** How long nothing may come before it counts as lost; 0 for an answer that may take any time. */
+  readonly silenceMs?: number;
+}
 
 /** Somebody answers at the address, and it isn't the one whose key was expected. */
 export class HomeKeyMismatchError extends Error {
@@ -85,30 +85,17 @@ export function nameOfKey(pin: string): string {
   return `${Buffer.from(pin, 'base64url').subarray(0, 16).toString('hex')}.ambrovex.invalid`;
 }
 
-/** Opens the frames' connection on a checked socket. */
-export function webSocketOver(socket: TLSSocket, headers: Readonly<Record<string, string>> = {}): WebSocket {
-  return new WebSocket(`wss://home.ambrovex.invalid${CONNECTION_PATH}`, {
-    createConnection: () => socket,
-    handshakeTimeout: HOME_DIAL_TIMEOUT_MS,
-    maxPayload: FRAME_BYTES,
-    perMessageDeflate: false,
-    followRedirects: false,
-    // A long push is pinged once for each of its pieces.
-    maxPendingAutoPongs: 0,
-    headers,
-  } as WebSocket.ClientOptions);
-}
-
 /** Posts one JSON body on a checked socket, and answers the status and the text that came back. */
 export async function postOver(
   socket: TLSSocket,
   path: string,
   body: unknown,
   headers: Readonly<Record<string, string>> = {},
+  { answerBytes = ANSWER_BYTES, silenceMs = HOME_DIAL_TIMEOUT_MS }: PostOptions = {},
 ): Promise<{ readonly status: number; readonly text: string }> {
   const text = JSON.stringify(body);
   const sent = httpsRequest({
-    ...{ method: 'POST', path, createConnection: () => socket, timeout: HOME_DIAL_TIMEOUT_MS },
+    ...{ method: 'POST', path, createConnection: () => socket, timeout: silenceMs },
     headers: {
       ...headers,
       ...{ host: 'home.ambrovex.invalid', connection: 'close', 'content-type': 'application/json' },
@@ -122,7 +109,7 @@ export async function postOver(
     sent.on('response', resolve);
     sent.end(text);
     const response = await promise;
-    const answer = await readBoundedBody(response, ANSWER_BYTES);
+    const answer = await readBoundedBody(response, answerBytes);
     return { status: response.statusCode ?? 0, text: answer.toString('utf8') };
   } finally {
     socket.destroy();

@@ -2,11 +2,12 @@ import type { HomeFrame } from '../../shared/link/frames.ts';
 import type { DeviceGrant } from '../../shared/records/device.ts';
 import { addressKind } from '../common/addressKind.ts';
 import { opened } from './dialHome.ts';
+import { webSocketOver } from './frameSocket.ts';
 import { HomeLink } from './homeLink.ts';
 import { HomeServer } from './homeServer.ts';
 import { createKeyIdentity } from './keyIdentity.ts';
 import { LinkClient } from './linkClient.ts';
-import { dialPinned, webSocketOver } from './pinnedSocket.ts';
+import { dialPinned } from './pinnedSocket.ts';
 
 const WELCOME: HomeFrame = {
   ...{ t: 'welcome', protocolVersion: '', epoch: '', seq: 0, catchUp: 'reload', access: 'read' },

@@ -1,5 +1,5 @@
 import { dataPath } from '../../core/common/dataFolder.ts';
-import { askLocalDoor } from '../../core/connection/localDoor.ts';
+import { askLocalDoor } from '../../core/connection/askLocalDoor.ts';
 import { programLinkNoAnswer, programLinkUsage, programPartMissing } from '../../shared/i18n/messages.ts';
 import type { CommandAnswer } from '../run/runStatus.ts';
 import type { CaptainRequest } from './captainCommands.ts';
