@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { outsideMcp } from '../../../../test/standins/outsideMcp.ts';
+import { checkedFetch } from '../../common/checkedFetch.ts';
+import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
+import { connectMcpAddress } from './mcpConnection.ts';
+
+const fetch = checkedFetch({ reach: 'local' });
+
+test('a server of the newer revision answers, asks the captain first, and tells what changed', async (context) => {
+  const outside = await outsideMcp(context);
+  const changed = Promise.withResolvers<string>();
+  const connection = await connectMcpAddress(
+    { url: outside.url, fetch },
+    { resourceChanged: (uri) => changed.resolve(uri) },
+  );
+  assert.equal(connection.isModern, true);
+  assert.deepEqual(
+    (await connection.tools()).map(({ name }) => name),
+    ['read', 'write', 'delete'],
+  );
+  const read = { tool: 'read', input: { text: 'a' }, reads: true };
+  assert.deepEqual(await connection.call(read), { text: 'The note a.', isError: false });
+
+  const remove = { tool: 'delete', input: { text: 'a' }, reads: false };
+  const asked = await connection.call(remove);
+  const confirmed = 'confirming' in asked ? asked.confirming : undefined;
+  assert.equal(confirmed?.question, 'Delete a?');
+  assert.equal(outside.calls.length, 1);
+  // A yes to one call answers no other.
+  const other = await connection.call({ ...remove, input: { text: 'b' }, confirmed });
+  assert.equal('confirming' in other && other.confirming.question, 'Delete b?');
+  assert.deepEqual(await connection.call({ ...remove, confirmed }), { text: 'Deleted.', isError: false });
+
+  const { ended } = await connection.listen(['notes://today']);
+  outside.changed('notes://today');
+  assert.equal(await changed.promise, 'notes://today');
+  outside.cutLines();
+  await ended;
+  await connection.close();
+});
+
+test('a change whose answer is lost is unknown, and is sent once', async (context) => {
+  const outside = await outsideMcp(context);
+  const connection = await connectMcpAddress({ url: outside.url, fetch });
+  outside.during = async () => outside.cutLines();
+  const call = (tool: string) => connection.call({ tool, input: { text: 'a' }, reads: tool === 'read' });
+  await assert.rejects(call('write'), IntegrationOutcomeUnknown);
+  await assert.rejects(call('read'), { name: 'McpError', kind: 'unreachable' });
+  const gone = new AbortController();
+  outside.during = async () => gone.abort();
+  const left = connection.call({ tool: 'write', input: { text: 'b' }, reads: false, signal: gone.signal });
+  await assert.rejects(left, IntegrationOutcomeUnknown);
+  assert.deepEqual(
+    outside.calls.map(({ tool }) => tool),
+    ['write', 'read', 'write'],
+  );
+  await connection.close();
+});
