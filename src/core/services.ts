@@ -30,6 +30,8 @@ import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
 import { startFreeze } from './freeze/startFreeze.ts';
 import type { HostCapabilities } from './host.ts';
+import { createIntegrations } from './integrations/createIntegrations.ts';
+import { startIntegrations } from './integrations/startIntegrations.ts';
 import { createCorrections } from './knowledge/corrections/createCorrections.ts';
 import { startCorrections } from './knowledge/corrections/startCorrections.ts';
 import { createKnowledge } from './knowledge/createKnowledge.ts';
@@ -121,6 +123,7 @@ export function createServices(ground: CoreGround) {
     .with(createKnowledge)
     .with(createPersonal, startPersonal)
     .with(createPlugins, startPlugins)
+    .with(createIntegrations, startIntegrations)
     .with(createBoard, startBoard)
     .with(createConversation)
     .with(createCrew, startCrew)

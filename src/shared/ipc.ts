@@ -8,6 +8,7 @@ import { decisionPushes, decisionRequests } from './channels/decisions.ts';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
 import { devicePushes, deviceRequests } from './channels/devices.ts';
 import { eventPushes } from './channels/events.ts';
+import { integrationPushes, integrationRequests } from './channels/integrations.ts';
 import { knowledgePushes, knowledgeRequests } from './channels/knowledge.ts';
 import { modelPushes, modelRequests } from './channels/models.ts';
 import { observeRequests } from './channels/observe.ts';
@@ -33,6 +34,7 @@ export const invokeContract = {
   ...cardRequests,
   ...computerRequests,
   ...decisionRequests,
+  ...integrationRequests,
   ...knowledgeRequests,
   ...deviceRequests,
   ...modelRequests,
@@ -57,6 +59,7 @@ export const pushContract = {
   ...cardPushes,
   ...taskPushes,
   ...decisionPushes,
+  ...integrationPushes,
   ...knowledgePushes,
   ...devicePushes,
   ...eventPushes,

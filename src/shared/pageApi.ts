@@ -19,6 +19,7 @@ import { devices } from './pageApi/devices.ts';
 import { feed } from './pageApi/feed.ts';
 import { files } from './pageApi/files.ts';
 import { forges } from './pageApi/forges.ts';
+import { integrations } from './pageApi/integrations.ts';
 import { keyboard } from './pageApi/keyboard.ts';
 import { knowledge } from './pageApi/knowledge.ts';
 import { models } from './pageApi/models.ts';
@@ -59,6 +60,7 @@ export const PAGE_API = {
   feed,
   files,
   forges,
+  integrations,
   keyboard,
   models,
   observe,

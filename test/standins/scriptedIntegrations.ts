@@ -78,7 +78,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       ...more,
     }) satisfies IntegrationBinding as IntegrationBinding;
   const { delivery } = tasks.service;
-  const asks: IntegrationAskHost = {
+  const asks: IntegrationAskHost & { now(): number } = {
     tasks: {
       keep(taskId, ask) {
         delivery.keepWriteAsk(taskId, { ...ask, kind: 'integration' });

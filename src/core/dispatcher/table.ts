@@ -17,6 +17,7 @@ import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
 import type { HostCapabilities } from '../host.ts';
+import { integrationHandlers } from '../integrations/handlers.ts';
 import { knowledgeHandlers } from '../knowledge/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
 import { observeHandlers } from '../observe/handlers.ts';
@@ -93,6 +94,7 @@ export function coreHandlers(
       firstRunHandlers(services.firstRun),
       personalHandlers(services),
       panelHandlers(services, read),
+      integrationHandlers(services),
       deviceHandlers(services.devices, services.nearbyMacs),
       observeHandlers(services),
       sharingHandlers(services.sharing),

@@ -1,5 +1,3 @@
-// Waits for the first kind of integration.
-
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { INTEGRATION_EFFECTS } from '../../shared/integrations/integrationsView.ts';

@@ -1,5 +1,3 @@
-// Waits for the first kind of integration.
-
 import { join } from 'node:path';
 import { z } from 'zod';
 import { outsideAskGone } from '../../shared/i18n/messages.ts';
@@ -27,7 +25,6 @@ export interface IntegrationAskHost {
   present(caller: IntegrationCaller, ask: IntegrationAsk): string;
   /** Brings a card before the captain again; false for one that is gone. */
   showOpenCard(card: string): boolean;
-  now(): number;
 }
 
 /** Taken once, or why not, in words for the captain. */
@@ -46,10 +43,10 @@ type Kept = z.infer<typeof keptSchema>;
 
 /** The calls that wait for the captain's click. A task's lie on its record, those of the steerwright and of panels here. */
 export class IntegrationAskStore {
-  readonly #host: IntegrationAskHost;
+  readonly #host: IntegrationAskHost & { now(): number };
   readonly #file: RecordFile<readonly Kept[]>;
 
-  constructor(folder: string, host: IntegrationAskHost) {
+  constructor(folder: string, host: IntegrationAskHost & { now(): number }) {
     this.#host = host;
     this.#file = new RecordFile(join(folder, 'asks.json'), z.array(keptSchema), []);
   }
@@ -118,6 +115,7 @@ export class IntegrationAskStore {
   }
 
   /** At launch: the calls that had left, or were about to, as the app ended. Nobody knows what became of them. */
+  // Waits for the cards that show them.
   takeCutOff(): readonly IntegrationAsk[] {
     const kept = this.#file.read();
     const cutOff = kept.filter(({ state }) => state === 'sending');

@@ -1,9 +1,8 @@
-// Waits for the integrations.
-
+import type { AddedServer } from '../../shared/channels/integrations.ts';
 import type { GoogleClient } from '../../shared/integrations/googleClient.ts';
 import type { IntegrationHealth, IntegrationKind } from '../../shared/integrations/integrationsView.ts';
 import type { IntegrationConfirming } from './integrationAsk.ts';
-import type { OpensSignInPage } from './integrationSignIns.ts';
+import type { OpensSignInPage, RunsSignIn } from './integrationSignIns.ts';
 
 /** What a caller gets: data to read, or why there is none. */
 export interface IntegrationAnswer {
@@ -96,6 +95,11 @@ export interface IntegrationBinding {
   ): Promise<string>;
   /** Keeps the application of the captain's own that the service's file describes. Throws, in words for them, and keeps nothing when it can't. */
   keepClient?(file: string): Promise<void>;
+  /**
+   * Connects what the captain described, and answers its id. `signIn` runs the steps of a sign-in where one is needed; without
+   * it none may open, and what needs one is refused. Rejects when it fails, and then keeps nothing.
+   */
+  add?(server: AddedServer, signIn: RunsSignIn | undefined): Promise<string>;
   /** Asks the service now, so that its health is current. */
   check(id: string): Promise<void>;
   remove(id: string): Promise<void>;

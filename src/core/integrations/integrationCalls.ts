@@ -1,5 +1,3 @@
-// Waits for the first kind of integration.
-
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';

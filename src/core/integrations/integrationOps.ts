@@ -1,5 +1,3 @@
-// Waits for the first kind of integration.
-
 import { isRecord } from '../../shared/common/isRecord.ts';
 import type { ServesOps } from '../axi/taskChannel.ts';
 import { IntegrationRefusal } from './integrationBinding.ts';

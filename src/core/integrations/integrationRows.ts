@@ -1,5 +1,3 @@
-// Waits for the first kind of integration.
-
 import type {
   IntegrationActionSpec,
   IntegrationBinding,

@@ -1,5 +1,3 @@
-// Waits for the first kind of integration.
-
 import { join } from 'node:path';
 import { z } from 'zod';
 import { RecordFile } from '../common/recordFile.ts';

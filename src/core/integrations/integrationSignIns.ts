@@ -1,5 +1,3 @@
-// Waits for the first kind of integration.
-
 import {
   integrationNoSignIn,
   integrationSignInCancelled,
@@ -11,6 +9,11 @@ import { orAborted } from '../common/orAborted.ts';
 
 /** Opens a provider's page where the captain looks; `port` is where this computer waits for the way back. */
 export type OpensSignInPage = (url: string, port?: number) => Promise<void>;
+
+/** Runs one sign-in, whose page the captain sees. Its signal aborts once they cancel it. */
+export type RunsSignIn = <Result>(
+  signIn: (signal: AbortSignal, opens: OpensSignInPage) => Promise<Result>,
+) => Promise<Result>;
 
 export interface IntegrationSignInsHost {
   readonly openSignInPage: (url: string, signIn?: WaitingSignIn) => Promise<void>;

@@ -1,7 +1,7 @@
-// Waits for the first kind of integration.
-
+import type { AddedServer, IntegrationPatch } from '../../shared/channels/integrations.ts';
 import { oneLine } from '../../shared/common/oneLine.ts';
 import {
+  integrationKindNone,
   integrationNameTaken,
   integrationNoticeRefusal,
   integrationRemoved,
@@ -34,18 +34,10 @@ export interface IntegrationsHost
   /** The folder of the integrations' own files. */
   readonly folder: string;
   readonly bindings: readonly IntegrationBinding[];
-  readonly asks: IntegrationAskHost;
+  readonly asks: IntegrationAskHost & { now(): number };
   readonly openSignInPage: IntegrationSignInsHost['openSignInPage'];
   /** Hears the whole view whenever anything of it changes. */
   readonly push: (view: IntegrationsView) => void;
-}
-
-export interface IntegrationPatch {
-  /** `null` for the row's own. */
-  readonly name?: string | null;
-  readonly paused?: boolean;
-  /** By the names of actions: whether each is on. */
-  readonly actions?: Readonly<Record<string, boolean>>;
 }
 
 /** The outside services that the captain connected: what there is, how they set it, and the one road to it. */
@@ -126,6 +118,16 @@ export class IntegrationsService {
     return this.view();
   }
 
+  /** Adds what is connected by describing it. Where it asks for a sign-in, that opens only for a captain who waits for it. */
+  async add(server: AddedServer, maySignIn: boolean): Promise<IntegrationsView> {
+    const binding = this.#host.bindings.find(({ kind }) => kind === 'mcp');
+    if (!binding?.add) throw new Error(integrationKindNone({ name: INTEGRATION_KIND_NAMES.mcp }));
+    const isTaken = this.#rows.all().some(({ name }) => name === server.name);
+    if (isTaken) throw new Error(integrationNameTaken({ name: server.name }));
+    await binding.add(server, maySignIn ? (signIn) => this.signIns.run(server.name, signIn) : undefined);
+    return this.view();
+  }
+
   /** Signs in to one more service of a kind, or by a row's id to that one anew. */
   async signIn(what: string, notice?: typeof NOTICE_ACCEPTED): Promise<IntegrationsView> {
     const row = this.#rows.byId(what);
@@ -193,6 +195,15 @@ export class IntegrationsService {
       throw new IntegrationRefusal(`${name} has no event ${JSON.stringify(event)}.`);
     }
     return binding.look(id, event, cursor, filter);
+  }
+
+  /** At launch. What fails is one kind's own. */
+  async moveKeys(): Promise<void> {
+    for (const { kind, moveKeys } of this.#host.bindings) {
+      await moveKeys?.().catch((error: unknown) => {
+        console.error(`[integrations] The keys of ${kind} could not be looked through:`, error);
+      });
+    }
   }
 
   async dispose(): Promise<void> {

@@ -1,10 +1,4 @@
-// Waits for the first kind of integration.
-
-import {
-  INTEGRATION_KIND_NAMES,
-  type IntegrationRow,
-  type IntegrationsView,
-} from '../../shared/integrations/integrationsView.ts';
+import { INTEGRATION_KIND_NAMES, type IntegrationRow } from '../../shared/integrations/integrationsView.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
 import type { IntegrationActionSpec, IntegrationEventSpec } from './integrationBinding.ts';
 import type { PanelReach } from './integrationCalls.ts';
@@ -55,15 +49,6 @@ function eventView({
       })),
     }),
   };
-}
-
-/** All rows as the steerwright is told of them. */
-export function integrationsBrief({ integrations }: IntegrationsView) {
-  return integrations.map(({ id, kind, name, account, health, paused, actions }) => ({
-    ...{ id, kind, name, health, paused },
-    ...(account !== undefined && { account }),
-    actionsOff: actions.filter(({ enabled }) => !enabled).map((action) => action.name),
-  }));
 }
 
 /** What an agent or a panel is told of a row. */

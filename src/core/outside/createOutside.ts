@@ -8,6 +8,7 @@ import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { CrewCardReaders } from '../crew/spec/cardReaders.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
+import type { IntegrationAskHost } from '../integrations/integrationAskStore.ts';
 import type { StandingDirections } from '../knowledge/standingDirections.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
@@ -82,6 +83,7 @@ export function createOutside(ground: OutsideGround) {
     keep: (taskId, write) => sends.keepFeedback(taskId, write),
   });
   return {
+    integrationAsks: NO_ASKS,
     feedbackHost,
     codeHostGateway: gateway,
     writeAskSends: sends,
@@ -102,6 +104,15 @@ export function createOutside(ground: OutsideGround) {
     },
   };
 }
+
+const noCard = () => {
+  throw new Error('No card can show it yet.');
+};
+const NO_ASKS: IntegrationAskHost = {
+  tasks: { keep: noCard, take: () => undefined, record: noCard },
+  present: noCard,
+  showOpenCard: () => false,
+};
 
 /** A task without a project holds nothing of one. */
 async function visibilityOf({ repoId }: TaskRecord, forge: Forge | undefined): Promise<ProjectVisibility> {

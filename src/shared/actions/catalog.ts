@@ -8,6 +8,7 @@ import { decisionActions } from './decisions.ts';
 import { deviceActions } from './devices.ts';
 import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
+import { integrationActions } from './integrations.ts';
 import { intelligenceActions } from './intelligence.ts';
 import { keptJobActions } from './keptJobs.ts';
 import { knowledgeActions } from './knowledge.ts';
@@ -29,6 +30,7 @@ const lines = {
   ...automationActions,
   ...keptJobActions,
   ...panelRemoveActions,
+  ...integrationActions,
   ...forgeActions,
   ...deviceActions,
   ...generalActions,

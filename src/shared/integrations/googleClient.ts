@@ -1,5 +1,3 @@
-// Waits for the integrations.
-
 import { z } from 'zod';
 
 /** Google's services, each behind a server of its own. */

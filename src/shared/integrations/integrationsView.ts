@@ -1,5 +1,3 @@
-// Waits for the integrations.
-
 import { z } from 'zod';
 import { googleClientSchema } from './googleClient.ts';
 
@@ -14,7 +12,15 @@ export const INTEGRATION_KIND_NAMES = {
   inbox: 'Inbox',
 } as const;
 export type IntegrationKind = keyof typeof INTEGRATION_KIND_NAMES;
-const KINDS = ['google', 'mcp', 'github', 'github-enterprise', 'gitlab', 'bitbucket', 'inbox'] as const;
+export const integrationKindSchema = z.enum([
+  'google',
+  'mcp',
+  'github',
+  'github-enterprise',
+  'gitlab',
+  'bitbucket',
+  'inbox',
+]);
 
 /** `needs_reauth` waits for the captain to sign in again. */
 export const INTEGRATION_HEALTHS = ['ok', 'starting', 'needs_reauth', 'unavailable'] as const;
@@ -31,7 +37,7 @@ const filterView = z.object({
 
 export const integrationRowSchema = z.object({
   id: z.string(),
-  kind: z.enum(KINDS),
+  kind: integrationKindSchema,
   /** The name by which callers know it: no two rows show the same. */
   name: z.string(),
   account: z.string().optional(),
@@ -68,7 +74,7 @@ export const integrationsViewSchema = z.object({
   integrations: z.array(integrationRowSchema),
   /** The kinds that can be added now. */
   addable: z.array(
-    z.object({ kind: z.enum(KINDS), name: z.string(), client: googleClientSchema.optional() }),
+    z.object({ kind: integrationKindSchema, name: z.string(), client: googleClientSchema.optional() }),
   ),
   /** The one sign-in that waits in the person's browser. */
   signingIn: z.object({ name: z.string(), page: z.string().optional() }).optional(),

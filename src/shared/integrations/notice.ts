@@ -1,4 +1,2 @@
-// Waits for the first kind of integration.
-
 /** Says that the captain read and accepted what a service has them accept before its sign-in. */
 export const NOTICE_ACCEPTED = 'notice-accepted';

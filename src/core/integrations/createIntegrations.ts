@@ -1,0 +1,59 @@
+import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
+import type { AppPaths } from '../common/paths.ts';
+import type { CoreEventBus } from '../events.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { PageOpener } from '../windows/openExternal.ts';
+import type { IntegrationAskHost } from './integrationAskStore.ts';
+import type { IntegrationBinding } from './integrationBinding.ts';
+import { IntegrationsService } from './integrationsService.ts';
+
+/** What the kinds of services are built over. */
+export interface IntegrationsGround {
+  readonly paths: Pick<AppPaths, 'userData'>;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly tasks: TaskService;
+  readonly events: Pick<CoreEventBus, 'emit'>;
+  readonly pages: Pick<PageOpener, 'openSignInPage'>;
+  readonly closing: AsyncDisposableStack;
+}
+
+export interface IntegrationsAwaits {
+  /** Holds calls until the captain's click, and shows them. */
+  readonly integrationAsks: IntegrationAskHost;
+}
+
+/** The outside services that the captain connected. */
+export function createIntegrations(ground: IntegrationsGround, later: () => IntegrationsAwaits) {
+  const { paths, ticker, tasks, events, pages, closing } = ground;
+  const integrations = new IntegrationsService({
+    folder: dataPath(paths.userData, 'integrations'),
+    bindings: bindingsOf(ground, later),
+    asks: {
+      get tasks() {
+        return later().integrationAsks.tasks;
+      },
+      present: (caller, ask) => later().integrationAsks.present(caller, ask),
+      showOpenCard: (card) => later().integrationAsks.showOpenCard(card),
+      now: ticker.now,
+    },
+    tasks,
+    now: ticker.now,
+    openSignInPage: (url, signIn) => pages.openSignInPage(url, signIn),
+    panelReach: () => undefined,
+    noteRead: ({ kind }) => {
+      throw new Error(`Nobody keeps note yet of what a ${kind} reads.`);
+    },
+    push: (view) => events.emit('amx:integrations', view),
+  });
+  closing.defer(() => integrations.dispose());
+  return { integrations };
+}
+
+/** Every kind of service, one a line. */
+function bindingsOf(
+  _ground: IntegrationsGround,
+  _later: () => IntegrationsAwaits,
+): readonly IntegrationBinding[] {
+  return [];
+}

@@ -1,0 +1,25 @@
+import { handlers, OK } from '../dispatcher/handlers.ts';
+import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
+import type { IntegrationsService } from './integrationsService.ts';
+
+export function integrationHandlers({ integrations }: { readonly integrations: IntegrationsService }) {
+  return handlers({
+    'amx:integrations:view': () => integrations.view(),
+    'amx:integrations:add': (server, { signIn } = { signIn: false }) =>
+      whilePersonAnswers(() => integrations.add(server, signIn)),
+    'amx:integrations:configure': (id, patch) => integrations.configure(id, patch),
+    'amx:integrations:rule': (id, action, isAlways) => integrations.setRule(id, action, isAlways),
+    'amx:integrations:check': (kind) => whilePersonAnswers(() => integrations.check(kind)),
+    'amx:integrations:sign-in': (what, notice) => whilePersonAnswers(() => integrations.signIn(what, notice)),
+    'amx:integrations:keep-client': (kind, file) => integrations.keepClient(kind, file),
+    'amx:integrations:cancel-sign-in': () => {
+      integrations.signIns.cancel();
+      return OK;
+    },
+    'amx:integrations:open-sign-in-page': async () => {
+      await integrations.signIns.openPage();
+      return OK;
+    },
+    'amx:integrations:remove': (id) => integrations.remove(id),
+  });
+}
