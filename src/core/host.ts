@@ -1,6 +1,7 @@
 import type { HostTaskBrowser } from '../shared/browser/engine.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { FrameLibPins } from '../shared/records/frameLib.ts';
+import type { ReleaseSource } from '../shared/records/releaseSource.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
 import type { MediaProbe } from './media/mediaProbe.ts';
 
@@ -10,6 +11,8 @@ export type HostPlatform = 'darwin' | 'win32' | 'linux';
 export interface HostApp {
   readonly version: string;
   readonly platform: HostPlatform;
+  /** The commit that runs; absent where its files can differ from every one. */
+  readonly commit?: string | undefined;
   /** An installed build, not a run from source. */
   readonly packaged: boolean;
   readonly userDataDir: string;
@@ -20,6 +23,8 @@ export interface HostApp {
   readonly sharing?: BuildSharing | undefined;
   /** Whether this program shows a window of its own, where outside pages can open. */
   readonly ownWindow: boolean;
+  /** Where newer versions are told of; absent in a build that was given no address. */
+  readonly releases?: ReleaseSource | undefined;
 }
 
 export interface HostNotice {
@@ -221,6 +226,8 @@ export interface HostCapabilities {
   readonly windowState?: () => WindowState;
   /** Absent where tasks have no browsers. It starts nothing before the first page is opened. */
   readonly taskBrowser?: HostTaskBrowser;
+  /** Ends the app for an update that is ready to take its place. Absent where nothing would start it again. */
+  readonly endForUpdate?: () => void;
   /** Plays the recordings that cards show. */
   readonly mediaProbe?: MediaProbe | undefined;
 }

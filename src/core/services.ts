@@ -73,6 +73,7 @@ import type { AppDatabase } from './storage/database.ts';
 import { startStores } from './storage/startStores.ts';
 import { createTasks } from './tasks/createTasks.ts';
 import { startTasks } from './tasks/startTasks.ts';
+import { createUpdate } from './update/createUpdate.ts';
 import { createUsageReport } from './usageReport/createUsageReport.ts';
 import { startUsageReport } from './usageReport/startUsageReport.ts';
 import { createWindows } from './windows/createWindows.ts';
@@ -137,6 +138,7 @@ export function createServices(ground: CoreGround) {
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun)
     .with(createObserve)
+    .with(createUpdate)
     .with(createUsageReport, startUsageReport)
     .with(createSharing, startSharing)
     .with(() => ({}), startFreeze);

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { HostApp, HostWatchdog } from '../core/host.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
+import type { ReleaseSource } from '../shared/records/releaseSource.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
 import type { SpeechModelPins } from '../shared/records/voice.ts';
 import {
@@ -15,11 +16,14 @@ export interface Program {
   /** Everything behind the program's own path; without packaging the first is the program's entry. */
   readonly args: readonly string[];
   readonly version: string;
+  /** The commit that runs; absent where its files can differ from every one. */
+  readonly commit?: string | undefined;
   /** An installed build, not a run from source. */
   readonly packaged: boolean;
   readonly flavor: BuildFlavor;
   readonly sharing?: BuildSharing | undefined;
   readonly speechModel?: SpeechModelPins | undefined;
+  readonly releases?: ReleaseSource | undefined;
   /** Absent in builds that don't record when they stop answering, and where no app runs. */
   readonly watchdog?: HostWatchdog | undefined;
 }
@@ -27,10 +31,13 @@ export interface Program {
 /** What a start reads of the app's own manifest. */
 interface Manifest {
   readonly version: string;
+  /** Written by packaging. */
+  readonly commit?: string;
   /** Written by packaging alone: a clone has none, and works on the installed app's data. */
   readonly flavor?: BuildFlavor;
   readonly sharing?: BuildSharing;
   readonly speechModel?: SpeechModelPins;
+  readonly releases?: ReleaseSource;
 }
 
 export function thisProgram(): Program {
@@ -38,10 +45,12 @@ export function thisProgram(): Program {
   return {
     args: process.argv.slice(1),
     version: manifest.version,
+    commit: manifest.commit,
     packaged: manifest.flavor !== undefined,
     flavor: manifest.flavor ?? 'release',
     sharing: manifest.sharing,
     speechModel: manifest.speechModel,
+    releases: manifest.releases,
   };
 }
 
@@ -53,8 +62,11 @@ export function dataFolderOf({ args, packaged, flavor }: Program): DataFolderCho
 
 /** What the core is told of this program and its data folder. */
 export function hostApp(program: Program) {
-  const { version, packaged, flavor, sharing } = program;
+  const { version, commit, packaged, flavor, sharing, releases } = program;
   const { kind, dir } = dataFolderOf(program);
   const sourceOnOwnData = !packaged && !sourceRunIsolated(process.env, kind === 'switch');
-  return { version, packaged, flavor, sharing, userDataDir: dir, sourceOnOwnData } satisfies Partial<HostApp>;
+  return {
+    ...{ version, commit, packaged, flavor, sharing, releases, sourceOnOwnData },
+    userDataDir: dir,
+  } satisfies Partial<HostApp>;
 }

@@ -4,6 +4,7 @@ import { JoinedHome, type JoinedRecord, type LeftHome } from '../core/connection
 import type { HostApp } from '../core/host.ts';
 import type { Core } from '../core/index.ts';
 import type { ShellPreferencesService } from '../core/preferences/shellPreferences.ts';
+import type { UpdateChecker } from '../core/update/updateChecker.ts';
 import { corePartMissing } from '../shared/i18n/messages.ts';
 import type { CoreInvokeChannel, InvokeResponse } from '../shared/ipc.ts';
 import type { JoinResult, ThisMac } from '../shared/records/thisMac.ts';
@@ -17,7 +18,7 @@ import type { ViewBackend, ViewBackendOptions } from './view/viewBackend.ts';
 import type { ShellPush } from './windowEvents.ts';
 
 export interface ShellOptions {
-  readonly app: Pick<HostApp, 'userDataDir' | 'packaged' | 'version' | 'platform'>;
+  readonly app: Pick<HostApp, 'userDataDir' | 'packaged' | 'version' | 'commit' | 'platform'>;
   /** There is no window, and nobody to see one. */
   readonly headless?: boolean;
   /** Starts this computer's own core; called once. */
@@ -38,6 +39,8 @@ export interface ShellWindows {
   /** Ends the app, and starts it again. */
   readonly relaunch: () => void;
   readonly openPage: OpenPage;
+  /** How this computer's own app is updated while its windows show another steerwright. */
+  readonly updates: () => UpdateChecker;
   readonly speak: (language: string | undefined) => void;
 }
 
@@ -227,6 +230,7 @@ export class Shell implements RequestDoor {
     const view: ViewBackend = new ViewBackend({
       ...{ joined: this.#joined, record, folder: this.#folder, app, tell },
       ...{ openPage: windows.openPage, speak: windows.speak, now: () => this.#now() },
+      updates: windows.updates(),
       placeChanged: () => this.#tellPlace(),
       removed: () => {
         this.#comeHome(view, { reason: 'removed' }).catch((error: unknown) => {

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { dataPath } from '../core/common/dataFolder.ts';
 import type { HostCapabilities } from '../core/host.ts';
+import { createUpdate } from '../core/update/createUpdate.ts';
 import { cardsSnapshotSchema } from '../shared/cards/card.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { AnyCommandId } from '../shared/keyboard/commands.ts';
@@ -91,6 +92,12 @@ export function createWindowApp({ webView, host, openPage, pages, voice }: Windo
       },
       relaunch: () => end({}),
       openPage,
+      updates: () =>
+        createUpdate({
+          host: { ...host, app: { ...host.app, ownWindow: true } },
+          pages: { openPage },
+          ticker: { now: Date.now },
+        }).updateChecker,
       speak: (language) => void speakChosenLanguage(host.app.packaged, language),
     },
     startCore: async () => {

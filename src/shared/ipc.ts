@@ -22,6 +22,7 @@ import { shellPushes, shellRequests } from './channels/shell.ts';
 import { signInPushes, signInRequests } from './channels/signIns.ts';
 import { talkRequests } from './channels/talk.ts';
 import { taskPushes, taskRequests } from './channels/tasks.ts';
+import { updateRequests } from './channels/updates.ts';
 import { workRequests } from './link/workRequests.ts';
 
 export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
@@ -49,6 +50,7 @@ export const invokeContract = {
   ...signInRequests,
   ...talkRequests,
   ...taskRequests,
+  ...updateRequests,
   ...workRequests,
 } as const satisfies Readonly<Record<`amx:${string}`, ChannelDeclaration>>;
 

@@ -36,6 +36,7 @@ import { secrets } from './pageApi/secrets.ts';
 import { settings } from './pageApi/settings.ts';
 import { task } from './pageApi/task.ts';
 import { tasks } from './pageApi/tasks.ts';
+import { update } from './pageApi/update.ts';
 import { usage } from './pageApi/usage.ts';
 import { voice } from './pageApi/voice.ts';
 import type { DroppedPath } from './records/attachment.ts';
@@ -76,6 +77,7 @@ export const PAGE_API = {
   settings,
   task,
   tasks,
+  update,
   usage,
   voice,
 } as const;

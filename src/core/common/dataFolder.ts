@@ -68,6 +68,9 @@ export const DATA_FOLDER = {
   dev: 'computer',
   /** The home that this computer's window shows, with the key that lets it in. */
   joined: 'computer',
+  /** Which updates this computer's installation follows. Installers write it as well. */
+  'update-channel.json': 'computer',
+  'update-channel.json.tmp': 'remade',
   /** What this computer runs for another home, with all that belongs to it. */
   work: 'computer',
 

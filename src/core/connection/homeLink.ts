@@ -53,6 +53,8 @@ export interface HomeLinkOptions {
   readonly onCatchUp?: (how: 'reload' | 'replay', missed: number) => void;
   readonly system?: { readonly system: string; readonly chip?: string };
   readonly appVersion?: string;
+  /** The commit that runs, where one can be named. */
+  readonly build?: string | undefined;
   readonly dial?: (grant: DeviceGrant, reachedAt: string, signal: AbortSignal) => Promise<DialledHome>;
   readonly now: () => number;
   readonly retryMs?: readonly number[];
@@ -298,11 +300,12 @@ export class HomeLink implements WorkHome {
   }
 
   #hello(): void {
-    const { as, system, appVersion } = this.#options;
+    const { as, system, appVersion, build } = this.#options;
     this.#write({
       ...{ t: 'hello', protocolVersion: PROTOCOL_VERSION, changes: [...CONTRACT_CHANGES.names], as },
       ...(system && { system }),
       ...(appVersion !== undefined && { appVersion }),
+      ...(build !== undefined && { build }),
       ...(this.#cursor && { cursor: this.#cursor }),
     });
   }

@@ -12,6 +12,7 @@ import { SettingsQueue, saidOfThisChange } from './settingsTurn.ts';
 const BESIDE_THE_QUEUE: ReadonlySet<string> = new Set([
   'amx:repos:batch-answer',
   'amx:repos:setup',
+  'amx:update:check',
   'amx:voice:ensure-model',
 ]);
 

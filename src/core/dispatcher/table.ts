@@ -36,6 +36,7 @@ import { sharingHandlers } from '../sharing/handlers.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
 import { taskHandlers } from '../tasks/handlers.ts';
+import { updateHandlers } from '../update/handlers.ts';
 import { usageConnectionHandlers } from '../usageReport/handlers.ts';
 import {
   keyReminderHandlers,
@@ -100,6 +101,7 @@ export function coreHandlers(
       sharingHandlers(services.sharing),
       usageConnectionHandlers(services.usageConnection),
       placedHandlers(services),
+      updateHandlers(services.updateChecker),
     ],
     AWAITED_CHANNELS,
   );

@@ -18,6 +18,7 @@ import { workFolder } from './workFolder.ts';
 export interface StartHelperOptions {
   readonly dir: string;
   readonly appVersion: string;
+  readonly build?: string | undefined;
   /** What crewmates run on here, over the work folder. It is made at the first order that needs it. */
   readonly host: () => Promise<HostCapabilities>;
   /** Writes lines for the person. */
@@ -73,13 +74,13 @@ class WorkRun implements HelperRun {
   #stopping: Promise<void> | undefined;
 
   constructor(options: StartHelperOptions, { grant, name, homeNumber }: JoinedRecord, letGo: () => void) {
-    const { dir, appVersion, log } = options;
+    const { dir, appVersion, build, log } = options;
     this.#options = options;
     this.#letGo = letGo;
     this.#name = name ?? null;
     this.#joined = new JoinedHome(dir);
     this.#link = new HomeLink({
-      ...{ grant, as: 'work', appVersion, onPush: () => {}, now: Date.now, dial: dialOrFind() },
+      ...{ grant, as: 'work', appVersion, build, onPush: () => {}, now: Date.now, dial: dialOrFind() },
       system: { system: SYSTEMS[process.platform] ?? process.platform },
       ...(homeNumber !== undefined && { homeNumber }),
       ...options.link,

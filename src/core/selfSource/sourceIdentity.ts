@@ -2,10 +2,11 @@ import { hostname } from 'node:os';
 import type { SourceIdentity } from '../../shared/records/sourceIdentity.ts';
 import type { HostApp } from '../host.ts';
 
-/** The running build. A run from source names no commit, since its files can differ from every one. */
+/** The running build. A run from source whose files can differ from every commit names none. */
 export function readSelfSourceIdentity({
   packaged,
   version,
-}: Pick<HostApp, 'packaged' | 'version'>): SourceIdentity {
-  return { computer: hostname(), version, commit: null, mutable: !packaged };
+  commit,
+}: Pick<HostApp, 'packaged' | 'version' | 'commit'>): SourceIdentity {
+  return { computer: hostname(), version, commit: commit ?? null, mutable: !packaged };
 }

@@ -1,6 +1,8 @@
 import { type HandlersFor, OK } from '../../core/dispatcher/handlers.ts';
 import { OBSERVE_DISABLED_MESSAGE } from '../../core/observe/observeService.ts';
 import type { ShellPreferencesService } from '../../core/preferences/shellPreferences.ts';
+import { updateHandlers } from '../../core/update/handlers.ts';
+import type { UpdateChecker } from '../../core/update/updateChecker.ts';
 import type { KeyReminders } from '../../core/windows/keyReminders.ts';
 import {
   coreNoSpeechModel,
@@ -19,6 +21,7 @@ export type HomeOnlyChannel = {
 export interface HomeOnlyOwners {
   readonly preferences: ShellPreferencesService;
   readonly keyReminders: KeyReminders;
+  readonly updates: UpdateChecker;
   /** The name of the computer whose steerwright is shown. */
   readonly home: () => string;
 }
@@ -30,6 +33,7 @@ export interface HomeOnlyOwners {
 export function homeOnlyRequests({
   preferences,
   keyReminders,
+  updates,
   home,
 }: HomeOnlyOwners): HandlersFor<HomeOnlyChannel> {
   const inSecrets = () => {
@@ -50,6 +54,7 @@ export function homeOnlyRequests({
       keyReminders.answer(id, on);
       return OK;
     },
+    ...updateHandlers(updates),
     // No command starts the app on a computer that only shows another.
     'amx:presence:get': () => ({ startAtLogin: false, showInDock: true }),
     'amx:presence:set': () => {

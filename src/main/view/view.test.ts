@@ -10,6 +10,7 @@ import { testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { asActor } from '../../core/actor.ts';
 import type { HostCapabilities } from '../../core/host.ts';
 import { type Core, startCore } from '../../core/index.ts';
+import { createUpdate } from '../../core/update/createUpdate.ts';
 import { CONTRACT_CHANGES } from '../../shared/contract/contractChanges.ts';
 import { DEFAULT_APPEARANCE } from '../../shared/records/appearance.ts';
 import { runLinkCommand } from '../link/linkCommand.ts';
@@ -46,6 +47,8 @@ function program(
       restart: () => did.push('restart'),
       relaunch: () => did.push('relaunch'),
       openPage: async (url) => void pages.push(url),
+      updates: () =>
+        createUpdate({ host, pages: { openPage: async () => {} }, ticker: { now: Date.now } }).updateChecker,
       speak: () => {},
     },
     link: { retryMs: [20] },

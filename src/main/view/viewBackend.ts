@@ -8,6 +8,7 @@ import type { CoreEventSink } from '../../core/events.ts';
 import type { HostApp } from '../../core/host.ts';
 import { preferenceHandlers } from '../../core/preferences/handlers.ts';
 import type { ShellPreferencesService } from '../../core/preferences/shellPreferences.ts';
+import type { UpdateChecker } from '../../core/update/updateChecker.ts';
 import { KeyReminders } from '../../core/windows/keyReminders.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { isRecord } from '../../shared/common/isRecord.ts';
@@ -36,7 +37,7 @@ export interface ViewBackendOptions {
   readonly record: JoinedRecord;
   /** The folder of what this computer keeps as its own while it shows another. */
   readonly folder: string;
-  readonly app: Pick<HostApp, 'version' | 'platform'>;
+  readonly app: Pick<HostApp, 'version' | 'commit' | 'platform'>;
   /** Hears everything that the windows are to hear. */
   readonly tell: CoreEventSink;
   /** Hears that this computer's place reads otherwise. */
@@ -44,6 +45,8 @@ export interface ViewBackendOptions {
   /** Hears that the home took this computer off its list. */
   readonly removed: () => void;
   readonly openPage: OpenPage;
+  /** Of this computer's own app. */
+  readonly updates: UpdateChecker;
   readonly speak: (language: string | undefined) => void;
   readonly now: () => number;
   /** How the link connects, where a test says so. */
@@ -76,10 +79,17 @@ export class ViewBackend {
 
   constructor(options: ViewBackendOptions) {
     this.#options = options;
-    const { app, record, folder, tell, speak, now } = options;
+    const { app, record, folder, tell, speak, now, updates } = options;
     this.preferences = createViewLook(folder, this.#panels, tell, speak);
     this.#link = new HomeLink({
-      ...{ grant: record.grant, as: 'view', now, appVersion: app.version, dial: dialOrFind() },
+      ...{
+        grant: record.grant,
+        as: 'view',
+        now,
+        appVersion: app.version,
+        build: app.commit,
+        dial: dialOrFind(),
+      },
       ...(record.homeNumber !== undefined && { homeNumber: record.homeNumber }),
       system: { system: SYSTEMS[app.platform], chip: process.arch },
       onPush: (push) => this.#hear(push),
@@ -101,10 +111,10 @@ export class ViewBackend {
     const keyReminders = new KeyReminders(tell);
     const home = () => this.#name;
     this.#own = new Map(
-      Object.entries({ ...look, ...homeOnlyRequests({ preferences, keyReminders, home }) }) as readonly [
-        string,
-        (...args: readonly unknown[]) => unknown,
-      ][],
+      Object.entries({
+        ...look,
+        ...homeOnlyRequests({ preferences, keyReminders, updates, home }),
+      }) as readonly [string, (...args: readonly unknown[]) => unknown][],
     );
   }
 

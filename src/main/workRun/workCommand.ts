@@ -96,7 +96,7 @@ async function ask(lines: readonly string[], prompt: string): Promise<string> {
 
 async function run(program: Program, dir: string): Promise<number> {
   const start = startHelper({
-    ...{ dir, say, appVersion: program.version },
+    ...{ dir, say, appVersion: program.version, build: program.commit },
     log: (line) => console.error(`[work] ${line}`),
     host: async () => {
       const { workHost } = await import('./workHost.ts');

@@ -20,6 +20,7 @@ import { runbookActions } from './runbooks.ts';
 import { secretActions } from './secrets.ts';
 import { showingActions } from './showing.ts';
 import { themeActions } from './themes.ts';
+import { updateActions } from './updates.ts';
 
 /** Every line, by area module. Each area adds one line here. */
 const lines = {
@@ -45,6 +46,7 @@ const lines = {
   ...runbookActions,
   ...secretActions,
   ...showingActions,
+  ...updateActions,
 } as const satisfies Readonly<Record<string, ActionLine>>;
 
 export type ActionName = keyof typeof lines;

@@ -1,5 +1,3 @@
-// Waits for updates of the app.
-
 import { z } from 'zod';
 
 /** Which updates an installation is offered; it remembers that whatever version it runs. */

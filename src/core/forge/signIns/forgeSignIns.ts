@@ -137,7 +137,6 @@ export class ForgeSignIns {
     await Promise.all(this.#options.store.hosts().map((host) => this.#kept.check(host)));
   }
 
-  // Waits for integrations.
   checkNow(host: string): Promise<void> {
     return this.#kept.check(hostNameOf(host));
   }
