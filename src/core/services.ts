@@ -32,6 +32,8 @@ import { startFreeze } from './freeze/startFreeze.ts';
 import type { HostCapabilities } from './host.ts';
 import { createIntegrations } from './integrations/createIntegrations.ts';
 import { startIntegrations } from './integrations/startIntegrations.ts';
+import { createOutsideWords } from './integrations/outsideWords/createOutsideWords.ts';
+import { startOutsideWords } from './integrations/outsideWords/startOutsideWords.ts';
 import { createCorrections } from './knowledge/corrections/createCorrections.ts';
 import { startCorrections } from './knowledge/corrections/startCorrections.ts';
 import { createKnowledge } from './knowledge/createKnowledge.ts';
@@ -124,6 +126,7 @@ export function createServices(ground: CoreGround) {
     .with(createKnowledge)
     .with(createPersonal, startPersonal)
     .with(createPlugins, startPlugins)
+    .with(createOutsideWords, startOutsideWords)
     .with(createIntegrations, startIntegrations)
     .with(createBoard, startBoard)
     .with(createConversation)

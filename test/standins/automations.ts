@@ -7,6 +7,7 @@ import type { AppDatabase } from '../../src/core/storage/appDatabase.ts';
 import { openInMemoryDatabase } from '../../src/core/storage/database.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';
+import { OutsideWordsStore } from '../../src/core/storage/outsideWordsStore.ts';
 import { ScheduleStore } from '../../src/core/storage/schedules/scheduleStore.ts';
 import { renderWake } from '../../src/core/wakes/renderWake.ts';
 
@@ -27,6 +28,7 @@ export class HandSource implements EventSource {
       ],
     },
   ] as const;
+  readonly words: EventSource['words'] = { label: 'github-data' };
   connected = true;
   failure: string | undefined;
   lost = false;
@@ -88,6 +90,7 @@ export class RulesWorld {
       sources: new EventSources([this.source]),
       broadcastEvent: (event) => event.type === 'steerwright_note' && this.feed.push(event.text),
       changed() {},
+      outsideReads: new OutsideWordsStore(db),
       projectNamed: (id) => `${id} "Shop"`,
       ...instead,
     });

@@ -69,6 +69,7 @@ export class PlacedCrew {
     const tasks = new PlacedTasks(folder, { home: device, onProblem });
     const dir = (task: string) => join(folder.worktreesDir, task);
     const sessions = new SessionHost({
+      client: { keptOf: async () => [] },
       ...{ tasks, folder, home: device, onProblem, commands: NO_SHELL },
       factories: { pi: factory, claude: factory },
       copies: {

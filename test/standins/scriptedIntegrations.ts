@@ -120,6 +120,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       panelReach: (key) => (key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined),
       openSignInPage: async (url) => void home.opened.push(url),
       noteRead: (caller) => void home.noted.push(caller),
+      deleteWords: async () => {},
       push: (view) => {
         home.view = view;
       },

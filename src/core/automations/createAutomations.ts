@@ -18,13 +18,14 @@ import { EventSources } from './eventSources.ts';
 import { githubEvents } from './githubEvents.ts';
 import { holdEvents } from './holdEvents.ts';
 import { RunNotes } from './runNotes.ts';
-import { Scheduler } from './scheduler.ts';
+import { Scheduler, type SchedulerOptions } from './scheduler.ts';
 
 export interface AutomationsGround {
   readonly db: AppDatabase;
   readonly paths: AppPaths;
   readonly schedules: ScheduleStore;
   readonly inbox: InboxStore;
+  readonly outsideReads: SchedulerOptions['outsideReads'];
   readonly tasks: TaskService;
   readonly ticker: SessionClock;
   readonly events: Pick<CoreEventBus, 'emit'>;
@@ -54,6 +55,7 @@ export function createAutomations(ground: AutomationsGround) {
     ...{ db, schedules, inbox, ticker, sources: eventSources },
     screen: createEventScreen(ground.decisionModels),
     broadcastEvent: ground.broadcastEvent,
+    outsideReads: ground.outsideReads,
     changed: () => events.emit('amx:automation:changed', { ok: true }),
     projectNamed(projectId) {
       const project = tasks.projects.get(projectId);

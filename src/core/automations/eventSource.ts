@@ -40,6 +40,8 @@ export interface EventSource {
   readonly integration: string;
   readonly name: string;
   readonly kinds: readonly OutsideEventKind[];
+  /** The label of the fence around its words, and for how many days they may be kept where that has an end. */
+  readonly words: { readonly label: string; readonly keptDays?: number };
   /** Whether the captain is signed in there. */
   isConnected(): boolean;
   /** Why these filters can't narrow an event; nothing when they can. */

@@ -30,6 +30,8 @@ export interface EventFire {
   readonly screened: number;
   readonly label: string;
   readonly integration: string;
+  /** What stands on the mark around their words. */
+  readonly fenceLabel: string;
   readonly now: number;
 }
 
@@ -78,7 +80,7 @@ export class RuleFires {
     );
   }
 
-  events(rule: ScheduleRule, { events, screened, label, integration, now }: EventFire): void {
+  events(rule: ScheduleRule, { events, screened, label, integration, fenceLabel, now }: EventFire): void {
     const { schedules } = this.#host;
     const { id: ruleId } = rule;
     if (events.length === 0) {
@@ -89,7 +91,7 @@ export class RuleFires {
     const before = unread?.facts.events;
     const onlyIf = rule.spec.kind === 'event' ? rule.spec.waitsFor : undefined;
     const listed = {
-      ...{ label, integration, readAt: now },
+      ...{ label, integration, fenceLabel, readAt: before?.readAt ?? now },
       count: (before?.count ?? 0) + events.length,
       told: [...(before?.told ?? []), ...events.map(({ id, title }) => ({ id, title }))].slice(-MOST_TOLD),
       fence: before?.fence ?? randomBytes(FENCE_BYTES).toString('hex'),

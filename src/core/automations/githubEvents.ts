@@ -7,6 +7,7 @@ import {
   lookAtRuns,
   lookMarkSchema,
 } from '../forge/github/workflowRunLook.ts';
+import { readerFenceLabel } from '../outside/readerRules.ts';
 import type { EventSource, OutsideEventKind } from './eventSource.ts';
 
 export interface GithubEventsHost {
@@ -36,6 +37,7 @@ export function githubEvents({ isConnected, read, locationOf }: GithubEventsHost
     integration: 'github',
     name: 'GitHub',
     kinds: KINDS,
+    words: { label: readerFenceLabel('github') },
     isConnected,
     refuses: ({ repository = '' }) =>
       REPOSITORY.test(repository) ? undefined : `"${repository}" is no repository. Name it as "owner/name".`,

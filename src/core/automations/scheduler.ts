@@ -6,9 +6,12 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import { randomId } from '../common/randomId.ts';
 import type { AppDatabase } from '../storage/appDatabase.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { OutsideWordsStore } from '../storage/outsideWordsStore.ts';
 import type { ScheduleRule } from '../storage/schedules/ruleRow.ts';
 import type { ScheduleRun } from '../storage/schedules/runRow.ts';
 import type { RuleNotes, ScheduleStore } from '../storage/schedules/scheduleStore.ts';
+import { OUTSIDE_EVENTS_LABEL } from '../wakes/scheduled.ts';
 import { checkPrompt, checkSpec } from './checkRule.ts';
 import type { EventScreen } from './eventScreen.ts';
 import { type EventSources, eventWords } from './eventSources.ts';
@@ -24,6 +27,8 @@ export interface SchedulerOptions extends Omit<FiresHost, 'schedules'> {
   readonly screen: EventScreen;
   readonly ticker: SessionClock;
   readonly broadcastEvent: (event: ZwEvent) => void;
+  /** Notes that the steerwright reads words which may be kept for some days only. */
+  readonly outsideReads: Pick<OutsideWordsStore, 'noteRead'>;
   /** Told once something about the rules or their runs has changed. */
   readonly changed: () => void;
 }
@@ -88,8 +93,12 @@ export class Scheduler {
         }
         const told = rule.spec.kind === 'event' ? sources.find(rule.spec) : undefined;
         const now = ticker.now();
+        const { label: fenceLabel = OUTSIDE_EVENTS_LABEL, keptDays } = told?.source.words ?? {};
+        if (keptDays !== undefined && events.length > 0) {
+          this.#options.outsideReads.noteRead(STEERWRIGHT_RECIPIENT, { label: fenceLabel, keptDays }, now);
+        }
         const named = { label: told?.kind.label ?? 'An event', integration: told?.source.name ?? '' };
-        this.#fires.events(rule, { events, screened, now, ...named });
+        this.#fires.events(rule, { events, screened, now, fenceLabel, ...named });
         if (events.length > 0) schedules.save({ ...rule, lastFired: now });
       },
       lostPlace: (rule, integration) => this.#say(RULE_LINES.lostPlace(rule, integration)),

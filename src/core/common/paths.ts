@@ -67,6 +67,11 @@ export const KEPT_TASK_PARTS: ReadonlySet<string> = new Set([
   'left-running.json',
 ]);
 
+/** Everything that the app keeps of a task beside its record. */
+export function crewmateFolder(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId));
+}
+
 /** A crewmate's saved conversations. */
 export function crewmateSessionsDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'sessions');
@@ -114,7 +119,12 @@ export function crewmateReportedDir(paths: AppPaths, taskId: string): string {
 
 /** What came to a task's crewmate from elsewhere. */
 export function crewmateHandoverDir(paths: AppPaths, taskId: string): string {
-  return join(crewmateTempDir(paths, taskId), 'handed-over');
+  return handedOverIn(crewmateTempDir(paths, taskId));
+}
+
+/** The same within the crewmate's temporary files, on whatever computer they lie. */
+export function handedOverIn(temp: string): string {
+  return join(temp, 'handed-over');
 }
 
 /** What is kept of a task's work on another computer. */

@@ -604,6 +604,9 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         watch.deliverJobResult(taskId, ended);
       },
     },
+    /** Does something with a crewmate's saved conversation while that is closed; false while anything works for its task. */
+    whileCrewmateAside: async (taskId: string, work: () => Promise<void>): Promise<boolean> =>
+      backgroundWork(taskId).length === 0 && turns.whileAside(taskId, work),
     crewEnding: ending,
     panelWork,
     leftRunning,

@@ -90,6 +90,7 @@ export async function createHelper({ host, home, tasks, closing, onProblem }: He
       return agentPrograms.endFor(task);
     },
     noteFailure: (accountId, failure) => noteFailedTurn(accounts, accountId, failure),
+    client: services.claudeTranscripts,
     now: ticker.now,
   });
   closing.defer(services.jobExits.subscribe((exit) => sessions.jobExit(exit)));

@@ -58,6 +58,7 @@ function world(t: TestContext) {
       },
     };
     const sessions = new SessionHost({
+      client: { keptOf: async () => [] },
       ...{ tasks, folder, copies, home: link.device, factories: { pi: factory, claude: factory } },
       bind: async () => ({ backend: 'pi', runtime: undefined }),
       commands: NO_SHELL,

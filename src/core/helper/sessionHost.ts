@@ -5,6 +5,7 @@ import type { PlacedSpec } from '../../shared/link/placedSession.ts';
 import type { WorkOrderChannel, WorkOrderRequest, WorkOrderResponse } from '../../shared/link/workOrders.ts';
 import type { FailedTurn } from '../accounts/failedTurn.ts';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
+import { handedOverIn } from '../common/paths.ts';
 import { QueuesOfOne } from '../common/queueOfOne.ts';
 import type { WorkHome } from '../connection/workLink.ts';
 import type { CommandRunner, JobExit, JobManager } from '../jobs/jobManager.ts';
@@ -12,6 +13,7 @@ import type { EndedProcess } from '../processes/endProcesses.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
 import type { SessionBackend, SessionBinding, SessionFactory } from '../session/contract.ts';
 import { crewmateSpecOf } from '../session/crewmateSpec.ts';
+import { cleanConversation, type KeepsConversations } from '../session/outsideWords/cleanConversation.ts';
 import { bindTools } from '../tools/crewmateTool.ts';
 import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
 import { HeldConversation } from './heldConversation.ts';
@@ -25,7 +27,7 @@ import type { WorkingCopies } from './workingCopies.ts';
 
 export interface SessionHostOptions {
   readonly tasks: PlacedTasks;
-  readonly folder: Pick<WorkFolder, 'tasks' | 'worktreesDir'>;
+  readonly folder: Pick<WorkFolder, 'overflow' | 'tasks' | 'worktreesDir'>;
   readonly copies: Pick<WorkingCopies, 'dir' | 'prepare'>;
   readonly home: Pick<WorkHome, 'invoke'>;
   readonly factories: Readonly<Record<SessionBackend, SessionFactory>>;
@@ -38,6 +40,8 @@ export interface SessionHostOptions {
   readonly install: (cwd: string, shell: TaskShell) => Promise<unknown>;
   /** Ends what a task left running. */
   readonly endLeftovers: (task: string) => Promise<readonly EndedProcess[]>;
+  /** What this computer's own client keeps of conversations. */
+  readonly client: KeepsConversations;
   /** A turn failed on this computer's own account: what that says of it is recorded here. */
   readonly noteFailure: (accountId: string, failure: FailedTurn) => void;
   readonly onProblem: (line: string) => void;
@@ -105,6 +109,17 @@ export class SessionHost {
     },
     'amx:session:copy': async ({ task: id, folder = 'sessions', from }) =>
       sentFiles(this.#options.tasks.get(id).folders[folder], from),
+    'amx:session:clean': async ({ task: id, due }) => {
+      const { tasks, jobs, client, folder } = this.#options;
+      if (!tasks.has(id)) return { cleaned: 'gone' };
+      return this.#turns.run(id, async () => {
+        if (this.#held.has(id) || jobs.runningJobs(id).length > 0) return { cleaned: 'waiting' };
+        const { sessions: conversations, temp } = tasks.get(id).folders;
+        const folders = [conversations, temp, folder.overflow];
+        const places = { conversations, folders, handedOver: handedOverIn(temp) };
+        return { cleaned: await cleanConversation(places, due, client) };
+      });
+    },
     'amx:session:bring-file': async ({ task: id, folder, ...piece }) => {
       const { folders } = this.#options.tasks.get(id);
       await receiveFile(

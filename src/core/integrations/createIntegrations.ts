@@ -7,6 +7,7 @@ import type { PageOpener } from '../windows/openExternal.ts';
 import type { IntegrationAskHost } from './integrationAskStore.ts';
 import type { IntegrationBinding } from './integrationBinding.ts';
 import { IntegrationsService } from './integrationsService.ts';
+import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
 
 /** What the kinds of services are built over. */
 export interface IntegrationsGround {
@@ -15,6 +16,7 @@ export interface IntegrationsGround {
   readonly tasks: TaskService;
   readonly events: Pick<CoreEventBus, 'emit'>;
   readonly pages: Pick<PageOpener, 'openSignInPage'>;
+  readonly savedOutsideData: SavedOutsideData;
   readonly closing: AsyncDisposableStack;
 }
 
@@ -25,7 +27,7 @@ export interface IntegrationsAwaits {
 
 /** The outside services that the captain connected. */
 export function createIntegrations(ground: IntegrationsGround, later: () => IntegrationsAwaits) {
-  const { paths, ticker, tasks, events, pages, closing } = ground;
+  const { paths, ticker, tasks, events, pages, savedOutsideData, closing } = ground;
   const integrations = new IntegrationsService({
     folder: dataPath(paths.userData, 'integrations'),
     bindings: bindingsOf(ground, later),
@@ -41,9 +43,8 @@ export function createIntegrations(ground: IntegrationsGround, later: () => Inte
     now: ticker.now,
     openSignInPage: (url, signIn) => pages.openSignInPage(url, signIn),
     panelReach: () => undefined,
-    noteRead: ({ kind }) => {
-      throw new Error(`Nobody keeps note yet of what a ${kind} reads.`);
-    },
+    noteRead: (caller, words) => savedOutsideData.noteRead(caller, words),
+    deleteWords: () => savedOutsideData.deleteNow(),
     push: (view) => events.emit('amx:integrations', view),
   });
   closing.defer(() => integrations.dispose());

@@ -3,6 +3,7 @@ import { isClosedTask } from '../../shared/records/task.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
 import { schemaThread } from '../common/schemaThread.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
+import type { KeptWords } from '../storage/outsideWordsStore.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { ANSWER_WHOLE_MAX_CHARACTERS } from '../tools/answerFiles.ts';
@@ -42,7 +43,7 @@ export interface IntegrationCallsHost {
   /** What a panel may reach now; nothing for a panel that is gone. */
   readonly panelReach: (key: string) => PanelIntegrationsReach | undefined;
   /** Notes that a caller reads words which may be kept for some days only. */
-  readonly noteRead: (caller: IntegrationCaller, row: ConnectedRow) => void;
+  readonly noteRead: (caller: IntegrationCaller, words: KeptWords) => void;
   readonly allowAlways: (id: string, action: string) => void;
   readonly now: () => number;
 }
@@ -289,13 +290,13 @@ export class IntegrationCalls {
     if (isReader && words.length > ANSWER_WHOLE_MAX_CHARACTERS) {
       return `Not served: ${name}'s ${action} answered ${words.length} characters, past the ${ANSWER_WHOLE_MAX_CHARACTERS} that a task like this one reads whole. Ask for less.`;
     }
+    const { fence: label = isReader ? READER_LABEL : undefined, keptDays } = binding;
     try {
       if (caller.kind === 'task' && isReader) this.#host.tasks.delivery.markReaderHolds(caller.taskId, name);
-      if (binding.keptDays !== undefined) this.#host.noteRead(caller, row);
+      if (label !== undefined && keptDays !== undefined) this.#host.noteRead(caller, { label, keptDays });
     } catch (error) {
       return `Not served: ${name} answered ${action}, but the app could not note who reads it: ${errorWords(error)} Do not repeat this call.`;
     }
-    const label = binding.fence ?? (isReader ? READER_LABEL : undefined);
     return label === undefined ? words : fenceOutside(label, this.#host.now(), words);
   }
 

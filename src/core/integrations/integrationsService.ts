@@ -14,6 +14,7 @@ import {
   type IntegrationsView,
 } from '../../shared/integrations/integrationsView.ts';
 import { NOTICE_ACCEPTED } from '../../shared/integrations/notice.ts';
+import type { KeptWords } from '../storage/outsideWordsStore.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import { type IntegrationAskHost, IntegrationAskStore } from './integrationAskStore.ts';
 import {
@@ -35,6 +36,8 @@ export interface IntegrationsHost
   readonly folder: string;
   readonly bindings: readonly IntegrationBinding[];
   readonly asks: IntegrationAskHost & { now(): number };
+  /** Deletes every word from outside that is saved and may be kept for some days only. */
+  readonly deleteWords: () => Promise<unknown>;
   readonly openSignInPage: IntegrationSignInsHost['openSignInPage'];
   /** Hears the whole view whenever anything of it changes. */
   readonly push: (view: IntegrationsView) => void;
@@ -100,6 +103,15 @@ export class IntegrationsService {
     });
   }
 
+  /** The kinds of words that may be kept for some days only, each with the integrations that bring them. */
+  keptWords(): readonly (KeptWords & { readonly names: readonly string[] })[] {
+    return this.#host.bindings.flatMap(({ kind, fence, keptDays }) => {
+      const rows = this.#rows.all().filter(({ binding }) => binding.kind === kind);
+      const names = rows.map(({ name }) => name);
+      return fence === undefined || keptDays === undefined ? [] : { label: fence, keptDays, names };
+    });
+  }
+
   /** Lets an action run without the captain's click from now on, or no longer. */
   setRule(id: string, action: string, isAlways: boolean): IntegrationsView {
     this.#row(id);
@@ -157,6 +169,8 @@ export class IntegrationsService {
     this.#change(id, (settings) => ({ ...settings, always: new Set() }));
     await binding.remove(id);
     this.#settings.forget(id);
+    // What may be kept for some days only goes with the service that gave it.
+    if (binding.keptDays !== undefined) await this.#host.deleteWords();
     return this.#changed();
   }
 

@@ -78,6 +78,14 @@ export class PersonalStore {
     if (changes > 0) this.#changes.tell(panel, key);
   }
 
+  /** Deletes the values that were written by then; answers whether there were any. */
+  forgetBefore(panel: string, writtenAt: number): boolean {
+    const sql = 'SELECT key FROM personal_store WHERE panel = ? AND written_at <= ?';
+    const old = prepared(this.#options.db, sql).all(panel, writtenAt);
+    for (const { key } of old) this.delete(panel, String(key));
+    return old.length > 0;
+  }
+
   /** Those that keep anything. */
   panels(): readonly string[] {
     const rows = prepared(this.#options.db, 'SELECT DISTINCT panel FROM personal_store').all();

@@ -1,4 +1,5 @@
 import { errorWords } from '../../shared/common/errorWords.ts';
+import type { DueWords } from '../../shared/link/outsideWords.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../common/paths.ts';
 import { QueuesOfOne } from '../common/queueOfOne.ts';
@@ -17,6 +18,7 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 import { HomeCommits } from './homeCommits.ts';
 import { bringWorkHome } from './leavingComputer.ts';
 import { type CrewOfPlaced, PlacedSessions } from './placedSessions.ts';
+import { cleanPlacedWords } from './placedWords.ts';
 import { RecordCopy } from './recordCopy.ts';
 import { type CrewOfAnswers, WorkAnswers } from './workAnswers.ts';
 import { WorkComputers } from './workComputers.ts';
@@ -129,5 +131,8 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     workAnswers,
     homeCommits,
     bringTurnHome,
+    /** Has the computer that runs a task clean what it keeps of the conversation. */
+    cleanPlacedWords: (deviceId: string, task: string, due: DueWords) =>
+      cleanPlacedWords({ computers, work: deviceLink, devices: ground.devices }, deviceId, task, due),
   };
 }

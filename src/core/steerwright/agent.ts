@@ -325,6 +325,20 @@ export class SteerwrightAgent {
     await Promise.all([sessionsDir, join(dirname(sessionsDir), SUPERVISION_FOLDER)].map(removeAll));
   }
 
+  /** Closes the conversation for as long as the work takes. False, and nothing is done, while a turn runs or begins. */
+  async whileAside(work: () => Promise<void>): Promise<boolean> {
+    if (this.#disposed || this.#phase !== 'idle' || !this.#isSettled() || this.#seat.isHeld()) return false;
+    this.#phase = 'preparing';
+    try {
+      await this.#seat.letGo();
+      await work();
+      return true;
+    } finally {
+      this.#rest();
+      this.pokeInbox();
+    }
+  }
+
   /** The app quits. A turn that runs has not ended: the next start finds what it read. */
   async dispose(): Promise<void> {
     this.#disposed = true;

@@ -28,7 +28,8 @@ export class AppDatabase {
     if (location !== IN_MEMORY) makeOwnerOnlyFile(location);
     this.#sqlite = new DatabaseSync(location, { enableForeignKeyConstraints: false, timeout: PATIENCE_MS });
     if (image) this.#sqlite.deserialize(image);
-    this.#sqlite.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON');
+    // What is deleted must not stay readable in the file.
+    this.#sqlite.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON; PRAGMA secure_delete = ON');
   }
 
   /** A new statement. Stores take theirs through `prepared`, which keeps one for each text. */
@@ -111,6 +112,11 @@ export class AppDatabase {
   /** From now on others are served, and no write holds them up for long. */
   serve(): void {
     this.#waitFor(WRITE_PATIENCE_MS);
+  }
+
+  /** Leaves nothing in the journal of what rows held before; false while a reader still needs it. */
+  emptyJournal(): boolean {
+    return this.#sqlite.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()?.busy === 0;
   }
 
   /** The whole database as bytes. */

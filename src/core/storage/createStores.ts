@@ -6,6 +6,7 @@ import type { AppDatabase } from './database.ts';
 import { DecisionStore } from './decisionStore.ts';
 import { openInbox } from './inbox/inboxStore.ts';
 import { JobStore } from './jobStore.ts';
+import { OutsideWordsStore } from './outsideWordsStore.ts';
 import { QuotaSnapshotStore } from './quotaSnapshotStore.ts';
 import { RepoStore } from './repoStore.ts';
 import { ScheduleStore } from './schedules/scheduleStore.ts';
@@ -40,5 +41,6 @@ export function createStores({ host, db, ticker: { now } }: StoresGround) {
     quotaSnapshots: new QuotaSnapshotStore(db),
     jobRows: new JobStore(db),
     toolRepetitions: new ToolRepetitions(db),
+    outsideReads: new OutsideWordsStore(db),
   };
 }

@@ -1,8 +1,11 @@
 import { z } from 'zod';
-import { fencedAnswer } from '../../shared/outsideWords.ts';
+import { fencedAnswer, fencedListReminder } from '../../shared/outsideWords.ts';
 import { fillScheduleDetails } from '../../shared/words/scheduleDetails.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
 import { standingWorkFacts, standingWorkText } from './standingWork.ts';
+
+/** Marks the events of a service whose words have no label of their own. */
+export const OUTSIDE_EVENTS_LABEL = 'outside-events';
 
 /** What happened outside, in strangers' words. */
 const toldEvent = z.object({ id: z.string(), title: z.string() });
@@ -18,6 +21,9 @@ const eventsFact = z.object({
   told: z.array(toldEvent).readonly().optional(),
   /** Marks their words, so that nobody takes them for instructions. */
   fence: z.string().optional(),
+  /** What stands on the mark: by that the words go again in time. */
+  fenceLabel: z.string().optional(),
+  /** When the first of them was read. */
   readAt: z.number().optional(),
 });
 export type ScheduledEvents = z.infer<typeof eventsFact>;
@@ -55,7 +61,8 @@ export const SCHEDULED_WORDS = {
           : '';
       const place = project === undefined ? '' : `\n\nIts work belongs to the project ${project}.`;
       const list = standing === undefined ? '' : `\n\n${standingWorkText(standing)}`;
-      return `${OPERATIONAL} scheduled${source}${why}: ${words}${place}${list}`;
+      const reminder = events?.fence === undefined ? '' : `\n${fencedListReminder(labelOf(events))}`;
+      return `${OPERATIONAL} scheduled${source}${why}: ${words}${place}${list}${reminder}`;
     },
   ),
 };
@@ -78,9 +85,19 @@ function catchUpWords(missed: number, waited = false): string {
   return ` (catch-up - missed while Ambrovex was ${waited ? 'closed or busy' : 'closed'}${folded})`;
 }
 
-function toldWords({ count, told = [], fence, readAt = 0 }: ScheduledEvents): string {
+function toldWords(events: ScheduledEvents): string {
+  const { count, told = [], fence, readAt = 0 } = events;
   const left = count - told.length;
   const lines = told.map(({ id, title }) => `- ${title} (id ${id})`);
   const words = [...(left > 0 ? [`- ${left} earlier ones`] : []), ...lines].join('\n');
-  return fence === undefined ? words : fencedAnswer('outside-events', fence, readAt, words);
+  return fence === undefined ? words : fencedAnswer(labelOf(events), fence, readAt, words);
+}
+
+function labelOf({ fenceLabel = OUTSIDE_EVENTS_LABEL }: ScheduledEvents): string {
+  return fenceLabel;
+}
+
+/** What stays of a wake once nobody may keep its events' words any more: how many there were. */
+export function withoutEvents(events: ScheduledEvents): ScheduledEvents {
+  return { ...events, told: [] };
 }

@@ -12,6 +12,7 @@ export const CONTRACT_CHANGE_FILES = [
   'major-16.md',
   'card-drafts.md',
   'card-words.md',
+  'outside-words.md',
   'removal-notice.md',
   'sign-in-return.md',
   'window-asks.md',

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { okSchema } from '../channels/common.ts';
+import { cleanedSchema, dueWordsSchema } from './outsideWords.ts';
 import {
   placedPictureSchema,
   placedRosterTaskSchema,
@@ -99,6 +100,15 @@ export const workOrders = {
     effect: 'change',
     request: z.tuple([z.strictObject(ordered)]),
     response: okSchema,
+  },
+  /**
+   * Takes words from outside out of what that computer keeps of a conversation, and deletes the files that came with them. The home has
+   * let go of the conversation before; while one is held, it answers `waiting`.
+   */
+  'amx:session:clean': {
+    effect: 'change',
+    request: z.tuple([z.strictObject({ task, due: dueWordsSchema })]),
+    response: z.object({ cleaned: cleanedSchema }),
   },
   /**
    * What the home's copy of a folder lacks. For each file that it has, it names where its copy ends, and the sha256 of the copy's last

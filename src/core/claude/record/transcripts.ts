@@ -1,5 +1,7 @@
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { unlessMissing } from '../../common/unlessMissing.ts';
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
@@ -26,6 +28,23 @@ export class ClaudeTranscriptLookup {
     ]);
     const fileIn = (folder: string) => join(this.#projects, folder, `${sessionId}.jsonl`);
     return [...names, ...this.#cutNames(names)].map(fileIn).find(existsSync);
+  }
+
+  /**
+   * All that the client keeps of these conversations, in whatever folder they were held: their files, and the folders of
+   * what belongs to them.
+   */
+  async keptOf(sessionIds: readonly string[]): Promise<readonly string[]> {
+    const ids = new Set(sessionIds.filter((id) => UUID.test(id)));
+    if (ids.size === 0) return [];
+    const folders = (await unlessMissing(readdir(this.#projects))) ?? [];
+    const kept: string[] = [];
+    for (const folder of folders.map((name) => join(this.#projects, name))) {
+      const names = (await unlessMissing(readdir(folder))) ?? [];
+      const own = names.filter((name) => ids.has(name.replace(/\.jsonl$/, '')));
+      kept.push(...own.map((name) => join(folder, name)));
+    }
+    return kept;
   }
 
   #cutNames(names: readonly string[]): readonly string[] {

@@ -186,8 +186,12 @@ export class CrewSessions implements CrewConversations {
 
   /** Whether nothing of the conversation stands in the way of a turn. */
   isFree(taskId: string): boolean {
+    return this.isAtRest(taskId) && !this.#host.inbox.isPaused(taskId);
+  }
+
+  /** Whether the conversation neither works nor begins or ends. */
+  isAtRest(taskId: string): boolean {
     if (this.#closing || this.#leaving.has(taskId) || this.#starting.has(taskId)) return false;
-    if (this.#host.inbox.isPaused(taskId)) return false;
     const runtime = this.#host.runtimes.get(taskId);
     return runtime === undefined || !(runtime.stopping || isWorking(runtime));
   }

@@ -49,6 +49,7 @@ export interface CrewTurnsHost {
     readonly attach: (taskId: string) => Promise<TaskRuntime | undefined>;
     readonly letGo: (taskId: string) => Promise<void>;
     readonly isFree: (taskId: string) => boolean;
+    readonly isAtRest: (taskId: string) => boolean;
     readonly isOpen: (runtime: TaskRuntime) => boolean;
   };
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
@@ -131,6 +132,24 @@ export class CrewTurns implements CrewTurnTaking {
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
   async begun(taskId: string): Promise<void> {
     await this.#beginning.get(taskId);
+  }
+
+  /** Closes the conversation for as long as the work takes. False, and nothing is done, while a turn runs or begins. */
+  async whileAside(taskId: string, work: () => Promise<void>): Promise<boolean> {
+    const { sessions } = this.#host;
+    if (this.#beginning.has(taskId) || !sessions.isAtRest(taskId)) return false;
+    const done = sessions
+      .letGo(taskId)
+      .then(work)
+      .finally(() => this.#beginning.delete(taskId));
+    this.#beginning.set(
+      taskId,
+      done.catch(() => {}),
+    );
+    await done;
+    // Whatever came meanwhile.
+    void this.serveLane(taskId);
+    return true;
   }
 
   /**

@@ -14,6 +14,7 @@ import { graphAndLanes } from './graphAndLanes.ts';
 import { heldByRules } from './heldByRules.ts';
 import { holds } from './holds.ts';
 import type { Migration } from './migration.ts';
+import { outsideWords } from './outsideWords.ts';
 import { placedWork } from './placedWork.ts';
 import { plugins } from './plugins.ts';
 import { reviewedChanges } from './reviewedChanges.ts';
@@ -61,6 +62,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...plugins,
   ...heldByRules,
   ...placedWork,
+  ...outsideWords,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

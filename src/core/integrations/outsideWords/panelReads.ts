@@ -1,0 +1,83 @@
+import { existsSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { RecordFile } from '../../common/recordFile.ts';
+import type { PersonalStore } from '../../personal/personalStore.ts';
+import type { KeptWords } from '../../storage/outsideWordsStore.ts';
+
+export interface PanelReadsHost {
+  /** The folder of the integrations' own files. */
+  readonly folder: string;
+  readonly store: Pick<PersonalStore, 'empty' | 'forgetBefore'>;
+  /** The kinds of words that may be kept for some days only. */
+  readonly kinds: () => readonly KeptWords[];
+  /** The keys of the panels that may read words behind a label. */
+  readonly readersOf: (label: string) => readonly string[];
+  readonly now: () => number;
+}
+
+const DAY_MS = 24 * 60 * 60_000;
+
+/** By panel, as `source:id`, and by label: when it last read such words. */
+const readsSchema = z.record(z.string(), z.record(z.string(), z.number()));
+type Reads = Readonly<z.infer<typeof readsSchema>>;
+
+/**
+ * Which panels read words from outside that may be kept for some days only. The app can't tell which values of theirs hold
+ * such words, so it goes by when each was written.
+ */
+export class PanelReads {
+  readonly #host: PanelReadsHost;
+  readonly #path: string;
+  readonly #file: RecordFile<Reads>;
+
+  constructor(host: PanelReadsHost) {
+    this.#host = host;
+    this.#path = join(host.folder, 'panel-reads.json');
+    this.#file = new RecordFile<Reads>(this.#path, readsSchema, {});
+  }
+
+  note(panel: string, label: string): void {
+    const reads = this.#reads();
+    this.#file.write({ ...reads, [panel]: { ...reads[panel], [label]: this.#host.now() } });
+  }
+
+  /** Deletes what panels wrote so long ago that words in it are due; answers whether there was anything. */
+  age(): boolean {
+    if (!existsSync(this.#path)) return false;
+    const { store, kinds, now } = this.#host;
+    const days = new Map(kinds().map(({ label, keptDays }) => [label, keptDays]));
+    let isChanged = false;
+    for (const [panel, labels] of Object.entries(this.#reads())) {
+      const terms = Object.keys(labels).flatMap((label) => days.get(label) ?? []);
+      if (terms.length === 0) continue;
+      if (store.forgetBefore(storeOfPanel(panel), now() - Math.min(...terms) * DAY_MS)) isChanged = true;
+    }
+    return isChanged;
+  }
+
+  /** Empties the store of every panel that read such words. */
+  deleteAll(): void {
+    const panels = Object.keys(this.#reads());
+    for (const panel of panels) this.#host.store.empty(storeOfPanel(panel));
+    if (panels.length > 0) this.#file.write({});
+  }
+
+  /** A file that can't be read is left aside, and whoever may have read such words counts as having read them now. */
+  #reads(): Reads {
+    if (this.#file.isReadable()) return this.#file.read();
+    const { kinds, readersOf, now } = this.#host;
+    renameSync(this.#path, `${this.#path}.unreadable-${now()}`);
+    const reads: Record<string, Record<string, number>> = {};
+    for (const { label } of kinds()) {
+      for (const panel of readersOf(label)) reads[panel] = { ...reads[panel], [label]: now() };
+    }
+    this.#file.write(reads);
+    return reads;
+  }
+}
+
+/** A panel's values lie under its id alone. */
+function storeOfPanel(panel: string): string {
+  return panel.slice(panel.indexOf(':') + 1);
+}

@@ -1,0 +1,189 @@
+import { rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { errorWords } from '../../../shared/common/errorWords.ts';
+import type { DeletedWords } from '../../../shared/integrations/deletedWords.ts';
+import type { Cleaned, DueWords } from '../../../shared/link/outsideWords.ts';
+import { dataPath } from '../../common/dataFolder.ts';
+import { type AppPaths, crewmateFolder, crewmateHandoverDir, crewmateSessionsDir } from '../../common/paths.ts';
+import { QueueOfOne } from '../../common/queueOfOne.ts';
+import type { Later } from '../../placed/placedWords.ts';
+import { cleanConversation, type KeepsConversations } from '../../session/outsideWords/cleanConversation.ts';
+import { cleanSavedWords, textsToClean } from '../../session/outsideWords/cleanSavedWords.ts';
+import type { AppDatabase } from '../../storage/appDatabase.ts';
+import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
+import type { DueReader, KeptWords, OutsideWordsStore } from '../../storage/outsideWordsStore.ts';
+import { cleanRecord } from '../../storage/recordWords.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import type { IntegrationCaller } from '../integrationBinding.ts';
+import type { PanelReads } from './panelReads.ts';
+
+/** Does something with a saved conversation while that is closed. False, and nothing is done, while its agent is at work. */
+export type WhileAside = (work: () => Promise<void>) => Promise<boolean>;
+
+export interface SavedOutsideDataHost {
+  readonly db: AppDatabase;
+  readonly paths: AppPaths;
+  readonly reads: OutsideWordsStore;
+  readonly tasks: Pick<TaskService, 'get'>;
+  readonly panels: PanelReads;
+  /** What the person's own client keeps of conversations. */
+  readonly client: KeepsConversations;
+  readonly whileAside: (reader: string, work: () => Promise<void>) => Promise<boolean>;
+  readonly cleanElsewhere: (deviceId: string, task: string, due: DueWords) => Promise<Cleaned | Later>;
+  readonly now: () => number;
+}
+
+/** What came of one saved conversation. */
+export type Visit = Cleaned | Later;
+
+/**
+ * Keeps words from outside no longer than their services allow. Whoever reads such words is noted first; once they are due,
+ * they go from all that is saved of that conversation, as soon as nobody works in it.
+ */
+export class SavedOutsideData {
+  readonly #host: SavedOutsideDataHost;
+  readonly #queue = new QueueOfOne();
+  #deleting: DeletedWords | undefined;
+  #isStopped = false;
+
+  constructor(host: SavedOutsideDataHost) {
+    this.#host = host;
+  }
+
+  /** Called before the words are served, since words that nobody noted would stay. */
+  noteRead(caller: IntegrationCaller, words: KeptWords): void {
+    const { reads, panels, now } = this.#host;
+    if (caller.kind === 'panel') panels.note(caller.key, words.label);
+    else reads.noteRead(caller.kind === 'task' ? caller.taskId : STEERWRIGHT_RECIPIENT, words, now());
+  }
+
+  /** Lists a file from outside that lies where a task's crewmate finds what came to it. Called before it is written. */
+  noteFile(taskId: string, name: string, keptDays: number): void {
+    const { reads, now } = this.#host;
+    reads.noteFile(taskId, name, keptDays, now());
+  }
+
+  /** While the captain's delete is under way: how far it is. */
+  get deleting(): DeletedWords | undefined {
+    return this.#deleting;
+  }
+
+  /** Takes away what is due by now. With nothing due it costs one look, however much is saved. */
+  sweep(): Promise<void> {
+    return this.#queue.run(async () => {
+      if (this.#isStopped) return;
+      if (this.#host.panels.age()) this.#host.db.emptyJournal();
+      await this.#clean(() => {});
+    });
+  }
+
+  /**
+   * The captain's delete of every word from outside, whatever its age. What somebody still works in is cleaned by the first
+   * sweep after that.
+   */
+  deleteNow(): Promise<DeletedWords> {
+    return this.#queue.run(async () => {
+      const { reads, panels, now } = this.#host;
+      reads.deleteAll(now());
+      panels.deleteAll();
+      let counts: DeletedWords = { conversations: 0, waiting: 0 };
+      this.#deleting = counts;
+      try {
+        await this.#clean((visit) => {
+          const { conversations, waiting } = counts;
+          if (visit === 'changed') counts = { conversations: conversations + 1, waiting };
+          else if (isOpen(visit)) counts = { conversations, waiting: waiting + 1 };
+          this.#deleting = counts;
+        });
+        return counts;
+      } finally {
+        this.#deleting = undefined;
+      }
+    });
+  }
+
+  /** Settles once nothing of this works any more; what is left is due at the next start. */
+  stop(): Promise<void> {
+    this.#isStopped = true;
+    return this.#queue.run(() => {});
+  }
+
+  async #clean(heard: (visit: Visit) => void): Promise<void> {
+    const { reads, db, paths, now } = this.#host;
+    const at = now();
+    const due = reads.due(at);
+    for (const { reader, due: words } of due) {
+      const folder = crewmateHandoverDir(paths, reader);
+      for (const name of words.files) rmSync(join(folder, name), { force: true });
+    }
+    const all = allOf(due);
+    const overflow = dataPath(paths.userData, 'overflow');
+    let spilt: readonly string[] | undefined;
+    const visits: (readonly [reader: DueReader, visit: Visit])[] = [];
+    for (const one of due) {
+      if (this.#isStopped) return;
+      const visit = await this.#visit(one, async () => {
+        // Long outputs of all agents lie in one folder, and are read in parts.
+        spilt ??= await textsToClean(overflow, all);
+        return { ...one.due, files: [...one.due.files, ...spilt] };
+      });
+      visits.push([one, visit]);
+      heard(visit);
+    }
+    const done = visits.filter(([, visit]) => !isOpen(visit));
+    if (done.length === 0 || this.#isStopped) return;
+    for (const [{ reader, due: words }, visit] of visits) {
+      if (isOpen(visit)) reads.leaveNamed(reader, spilt ?? [], words.since);
+    }
+    await cleanSavedWords([overflow], all);
+    await cleanRecord(db, all);
+    // What still stands in the journal is looked at again.
+    if (!db.emptyJournal()) return;
+    for (const [{ reader }] of done) reads.gone(reader, at);
+  }
+
+  async #visit({ reader }: DueReader, dueOf: () => Promise<DueWords>): Promise<Visit> {
+    let visit: Visit = 'waiting';
+    try {
+      await this.#host.whileAside(reader, async () => {
+        visit = await this.#cleanAside(reader, await dueOf());
+      });
+    } catch (error) {
+      console.error(`[outside words] The conversation of ${reader} is cleaned later:`, errorWords(error));
+      return 'waiting';
+    }
+    return visit;
+  }
+
+  async #cleanAside(reader: string, due: DueWords): Promise<Visit> {
+    const { paths, tasks, client, cleanElsewhere } = this.#host;
+    if (reader === STEERWRIGHT_RECIPIENT) {
+      const conversations = paths.steerwrightSessionsDir;
+      return cleanConversation({ conversations, folders: [dirname(conversations)] }, due, client);
+    }
+    const deviceId = tasks.get(reader)?.deviceId ?? null;
+    // There first: what the home copied from there would come again.
+    const there = deviceId === null ? 'gone' : await cleanElsewhere(deviceId, reader, due);
+    if (isOpen(there)) return there;
+    const conversations = crewmateSessionsDir(paths, reader);
+    const here = await cleanConversation(
+      { conversations, folders: [crewmateFolder(paths, reader)] },
+      due,
+      client,
+    );
+    return here === 'changed' || there === 'gone' ? here : there;
+  }
+}
+
+function isOpen(visit: Visit): visit is Later | 'waiting' {
+  return visit === 'waiting' || typeof visit !== 'string';
+}
+
+/** What is due of anybody. */
+function allOf(due: readonly DueReader[]): DueWords {
+  return {
+    since: Math.min(...due.map(({ due: { since } }) => since)),
+    rules: due.flatMap(({ due: { rules } }) => rules),
+    files: [],
+  };
+}

@@ -1,0 +1,137 @@
+import { jsonIn } from '../../../shared/common/jsonIn.ts';
+import type { OutsideWordsRule } from '../../../shared/link/outsideWords.ts';
+import { callsIn, resultsIn } from '../records/completedCalls.ts';
+import { blocksOf, recordOf, type SessionEntry } from '../records/sessionFile.ts';
+
+/** Stands in a saved conversation where words from outside were; an agent that resumes it reads this. */
+export const REMOVED_WORDS_NOTE = '[Words from outside stood here. The time for keeping them has passed.]';
+
+const DAY_MS = 24 * 60 * 60_000;
+const OPENING = /\[\[([a-z][a-z-]*) fence=([0-9a-f]{16}) read=([^\]\s]*)\]\]/g;
+/** What follows an opening mark whose closing one was cut off; behind any other the mark is only spoken of. */
+const CUT_WORDS = /^(?:\r?\n|\\n|$)/;
+const MARK_BEGIN = ' fence=';
+
+interface Scrubbed {
+  readonly text: string;
+  readonly replaced: number;
+}
+
+/** Whether nobody may keep the words any more; a mark that tells no time is as old as any. */
+export function isDue(label: string, readAt: number, rule: OutsideWordsRule, now: number): boolean {
+  return rule.labels.includes(label) && !(readAt + rule.keptDays * DAY_MS > now);
+}
+
+/**
+ * Replaces each fenced answer that is due, with its marks, by the note. Nothing else of the text changes. A mark counts
+ * wherever it stands in a line: a search or a file's numbered lines put something before it, and an escaped text is one line.
+ */
+export function scrubText(text: string, rule: OutsideWordsRule, now: number): Scrubbed {
+  let [left, from, replaced] = ['', 0, 0];
+  if (!text.includes(MARK_BEGIN)) return { text, replaced };
+  const opening = new RegExp(OPENING);
+  for (let mark = opening.exec(text); mark; mark = opening.exec(text)) {
+    const [line, label = '', fence = '', read = ''] = mark;
+    const closing = `[[/${label} fence=${fence}]]`;
+    const closed = text.indexOf(closing, opening.lastIndex);
+    if (closed < 0 && !CUT_WORDS.test(text.slice(opening.lastIndex, opening.lastIndex + 2))) continue;
+    const end = closed < 0 ? text.length : closed + closing.length;
+    opening.lastIndex = Math.max(end, mark.index + line.length);
+    if (!isDue(label, Date.parse(read), rule, now)) continue;
+    left += text.slice(from, mark.index) + REMOVED_WORDS_NOTE;
+    from = end;
+    replaced += 1;
+  }
+  return replaced === 0 ? { text, replaced } : { text: left + text.slice(from), replaced };
+}
+
+/**
+ * The same inside every text of a record of JSON lines, such as a saved conversation of either runtime; each changed text
+ * counts once. Whatever a call read of one of the `files` goes as well, since no mark stands in there. A line with
+ * nothing due keeps its exact bytes.
+ */
+export function scrubJsonLines(
+  text: string,
+  rule: OutsideWordsRule,
+  at: number,
+  files: readonly string[] = [],
+): Scrubbed {
+  let replaced = 0;
+  const readers = new Set<string>();
+  const scrub = (words: string): string => {
+    const result = scrubText(words, rule, at);
+    if (result.replaced > 0) replaced += 1;
+    return result.text;
+  };
+  const lines = text.split('\n').map((line) => {
+    const namesFile = files.some((name) => line.includes(name));
+    if (!namesFile && !line.includes(MARK_BEGIN) && !readers.values().some((id) => line.includes(id)))
+      return line;
+    const before = replaced;
+    const record = recordOf(jsonIn(line));
+    // A line that a crash cut short.
+    if (record === undefined) return scrub(line);
+    if (namesFile) {
+      for (const { callId, input } of callsIn(record)) {
+        const words = JSON.stringify(input) ?? '';
+        if (files.some((name) => words.includes(name))) readers.add(callId);
+      }
+    }
+    const removed = resultsIn(record).some(
+      ({ callId, content }) => readers.has(callId) && !isRemoved(content),
+    );
+    if (removed) replaced += 1;
+    const left = withTexts(removed ? withoutResults(record, readers) : record, scrub);
+    return replaced === before ? line : JSON.stringify(left);
+  });
+  return { text: lines.join('\n'), replaced };
+}
+
+/** The same in a value that is saved as JSON, or in a plain text. */
+export function scrubSaved(saved: string, rule: OutsideWordsRule, now: number): Scrubbed {
+  const value = saved.includes(MARK_BEGIN) ? jsonIn(saved) : undefined;
+  if (typeof value !== 'object' || value === null) return scrubText(saved, rule, now);
+  let replaced = 0;
+  const left = withTexts(value, (words) => {
+    const result = scrubText(words, rule, now);
+    replaced += result.replaced;
+    return result.text;
+  });
+  return { text: replaced === 0 ? saved : JSON.stringify(left), replaced };
+}
+
+/** The record without what the calls brought. Ids and everything around the results stay. */
+function withoutResults(record: SessionEntry, calls: ReadonlySet<string>): SessionEntry {
+  const { toolUseResult } = record;
+  const message = recordOf(record.message) ?? {};
+  const content =
+    message.role === 'toolResult'
+      ? [{ type: 'text', text: REMOVED_WORDS_NOTE }]
+      : blocksOf(record).map((block) =>
+          calls.has(String(block.tool_use_id)) ? { ...block, content: REMOVED_WORDS_NOTE } : block,
+        );
+  return {
+    ...record,
+    message: { ...message, content },
+    // The client's own copy.
+    ...(toolUseResult !== undefined && { toolUseResult: REMOVED_WORDS_NOTE }),
+  };
+}
+
+function isRemoved(content: unknown): boolean {
+  const [first] = Array.isArray(content) ? content.map(recordOf) : [];
+  return content === REMOVED_WORDS_NOTE || first?.text === REMOVED_WORDS_NOTE;
+}
+
+/** A value with each text in it changed. */
+function withTexts(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value);
+  if (Array.isArray(value)) return value.map((one: unknown) => withTexts(one, change));
+  const record = recordOf(value);
+  if (record === undefined) return value;
+  // A provider signs its thoughts, and refuses one that was changed.
+  if (record.type === 'thinking' && typeof record.thinking === 'string') {
+    return change(record.thinking) === record.thinking ? value : { type: 'text', text: REMOVED_WORDS_NOTE };
+  }
+  return Object.fromEntries(Object.entries(record).map(([name, one]) => [name, withTexts(one, change)]));
+}
