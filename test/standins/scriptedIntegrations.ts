@@ -119,8 +119,12 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       ],
       panelReach: (key) => (key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined),
       openSignInPage: async (url) => void home.opened.push(url),
-      noteRead: (caller) => void home.noted.push(caller),
-      deleteWords: async () => {},
+      savedWords: {
+        noteRead: (caller) => void home.noted.push(caller),
+        deleting: undefined,
+        onDeleting: () => () => {},
+        deleteNow: async () => ({ conversations: 0, waiting: 0 }),
+      },
       push: (view) => {
         home.view = view;
       },

@@ -43,8 +43,7 @@ export function createIntegrations(ground: IntegrationsGround, later: () => Inte
     now: ticker.now,
     openSignInPage: (url, signIn) => pages.openSignInPage(url, signIn),
     panelReach: () => undefined,
-    noteRead: (caller, words) => savedOutsideData.noteRead(caller, words),
-    deleteWords: () => savedOutsideData.deleteNow(),
+    savedWords: savedOutsideData,
     push: (view) => events.emit('amx:integrations', view),
   });
   closing.defer(() => integrations.dispose());

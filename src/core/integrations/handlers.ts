@@ -1,8 +1,14 @@
 import { handlers, OK } from '../dispatcher/handlers.ts';
 import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
 import type { IntegrationsService } from './integrationsService.ts';
+import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
 
-export function integrationHandlers({ integrations }: { readonly integrations: IntegrationsService }) {
+export interface IntegrationHandlers {
+  readonly integrations: IntegrationsService;
+  readonly savedOutsideData: Pick<SavedOutsideData, 'deleteNow'>;
+}
+
+export function integrationHandlers({ integrations, savedOutsideData }: IntegrationHandlers) {
   return handlers({
     'amx:integrations:view': () => integrations.view(),
     'amx:integrations:add': (server, { signIn } = { signIn: false }) =>
@@ -20,6 +26,7 @@ export function integrationHandlers({ integrations }: { readonly integrations: I
       await integrations.signIns.openPage();
       return OK;
     },
+    'amx:integrations:delete-outside': () => savedOutsideData.deleteNow(),
     'amx:integrations:remove': (id) => integrations.remove(id),
   });
 }

@@ -29,15 +29,15 @@ import { type ConnectedRow, IntegrationRows } from './integrationRows.ts';
 import { type IntegrationSettings, IntegrationSettingsStore } from './integrationSettingsStore.ts';
 import { IntegrationSignIns, type IntegrationSignInsHost } from './integrationSignIns.ts';
 import { rowListed, rowShown, rowView } from './integrationsShown.ts';
+import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
 
-export interface IntegrationsHost
-  extends Pick<IntegrationCallsHost, 'noteRead' | 'now' | 'panelReach' | 'tasks'> {
+export interface IntegrationsHost extends Pick<IntegrationCallsHost, 'now' | 'panelReach' | 'tasks'> {
   /** The folder of the integrations' own files. */
   readonly folder: string;
   readonly bindings: readonly IntegrationBinding[];
   readonly asks: IntegrationAskHost & { now(): number };
-  /** Deletes every word from outside that is saved and may be kept for some days only. */
-  readonly deleteWords: () => Promise<unknown>;
+  /** What is saved of words that may be kept for some days only. */
+  readonly savedWords: Pick<SavedOutsideData, 'deleteNow' | 'deleting' | 'noteRead' | 'onDeleting'>;
   readonly openSignInPage: IntegrationSignInsHost['openSignInPage'];
   /** Hears the whole view whenever anything of it changes. */
   readonly push: (view: IntegrationsView) => void;
@@ -62,19 +62,25 @@ export class IntegrationsService {
       ...host,
       rows: this.#rows,
       asks: this.asks,
+      noteRead: (caller, words) => host.savedWords.noteRead(caller, words),
       allowAlways: (id, action) => this.setRule(id, action, true),
     });
     this.signIns = new IntegrationSignIns({
       openSignInPage: host.openSignInPage,
       changed: () => this.#changed(),
     });
-    this.#ends = host.bindings.map((binding) => binding.onChange(() => this.#changed()));
+    const changed = () => void this.#changed();
+    this.#ends = [
+      host.savedWords.onDeleting(changed),
+      ...host.bindings.map((binding) => binding.onChange(changed)),
+    ];
   }
 
   view(): IntegrationsView {
     const problem = this.#settings.isReadable
       ? undefined
       : integrationSettingsUnreadable({ folder: this.#settings.folder });
+    const { deleting } = this.#host.savedWords;
     return {
       integrations: this.#rows.all().map((row) => rowView(row, problem)),
       addable: this.#host.bindings.flatMap((binding) => {
@@ -82,6 +88,7 @@ export class IntegrationsService {
         const how = binding.addable();
         return how ? [{ kind, name: INTEGRATION_KIND_NAMES[kind], ...how }] : [];
       }),
+      ...(deleting && { deleting }),
       ...this.signIns.view,
     };
   }
@@ -170,7 +177,7 @@ export class IntegrationsService {
     await binding.remove(id);
     this.#settings.forget(id);
     // What may be kept for some days only goes with the service that gave it.
-    if (binding.keptDays !== undefined) await this.#host.deleteWords();
+    if (binding.keptDays !== undefined) await this.#host.savedWords.deleteNow();
     return this.#changed();
   }
 

@@ -69,6 +69,18 @@ export const integrationActions = {
     done: ({ name }) => `removed ${name} from the integrations`,
   }),
 
+  'delete-outside': actionLine({
+    ...area,
+    tier: 'own-words',
+    line: 'Deletes the words from outside, such as mails, that are saved in conversations and by panels, and the files that came with them. Whoever is at work loses them afterwards.',
+    change: 'amx:integrations:delete-outside',
+    value: z.strictObject({}),
+    toRequest: () => [],
+    readValue: integrationsBrief,
+    trailOf: () => ({}),
+    done: () => 'deleted the words from outside',
+  }),
+
   'integration-settings': actionLine({
     ...area,
     tier: 'asked',

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { limitedText } from '../common/limitedText.ts';
+import { deletedWordsSchema } from '../integrations/deletedWords.ts';
 import { integrationKindSchema, integrationsViewSchema } from '../integrations/integrationsView.ts';
 import { NOTICE_ACCEPTED } from '../integrations/notice.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
@@ -69,6 +70,11 @@ export const integrationRequests = {
     response: integrationsViewSchema,
     ...viewsChange,
   },
+  /**
+   * Deletes what came from outside and may be kept for some days only: from saved conversations, from what panels keep, and the files.
+   * Where somebody is at work it follows by itself.
+   */
+  'amx:integrations:delete-outside': { request: noArguments, response: deletedWordsSchema, ...viewsChange },
 } as const satisfies RequestDeclarations;
 
 export const integrationPushes = {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { deletedWordsSchema } from './deletedWords.ts';
 import { googleClientSchema } from './googleClient.ts';
 
 /** Every kind of integration, with the name that the app shows. */
@@ -76,6 +77,8 @@ export const integrationsViewSchema = z.object({
   addable: z.array(
     z.object({ kind: integrationKindSchema, name: z.string(), client: googleClientSchema.optional() }),
   ),
+  /** How far the captain's delete of words from outside is, while it is under way. */
+  deleting: deletedWordsSchema.optional(),
   /** The one sign-in that waits in the person's browser. */
   signingIn: z.object({ name: z.string(), page: z.string().optional() }).optional(),
 });

@@ -6,6 +6,7 @@ export const integrations = {
   check: 'amx:integrations:check',
   configure: 'amx:integrations:configure',
   keepClient: 'amx:integrations:keep-client',
+  deleteOutside: 'amx:integrations:delete-outside',
   openSignInPage: 'amx:integrations:open-sign-in-page',
   remove: 'amx:integrations:remove',
   setRule: 'amx:integrations:rule',

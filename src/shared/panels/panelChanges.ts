@@ -81,6 +81,7 @@ export const PANEL_CHANGES = {
   'custom-connection-file': panelChangeCustomConnectionFile,
   'decision-model': panelChangeDecisionModel,
   'decision-use': null,
+  'delete-outside': null,
   dictation: panelChangeDictation,
   direction: null,
   font: panelChangeFont,

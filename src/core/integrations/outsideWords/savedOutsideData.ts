@@ -4,7 +4,13 @@ import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { DeletedWords } from '../../../shared/integrations/deletedWords.ts';
 import type { Cleaned, DueWords } from '../../../shared/link/outsideWords.ts';
 import { dataPath } from '../../common/dataFolder.ts';
-import { type AppPaths, crewmateFolder, crewmateHandoverDir, crewmateSessionsDir } from '../../common/paths.ts';
+import { Listeners } from '../../common/listeners.ts';
+import {
+  type AppPaths,
+  crewmateFolder,
+  crewmateHandoverDir,
+  crewmateSessionsDir,
+} from '../../common/paths.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import type { Later } from '../../placed/placedWords.ts';
 import { cleanConversation, type KeepsConversations } from '../../session/outsideWords/cleanConversation.ts';
@@ -43,6 +49,7 @@ export type Visit = Cleaned | Later;
 export class SavedOutsideData {
   readonly #host: SavedOutsideDataHost;
   readonly #queue = new QueueOfOne();
+  readonly #changes = new Listeners<[]>();
   #deleting: DeletedWords | undefined;
   #isStopped = false;
 
@@ -68,6 +75,11 @@ export class SavedOutsideData {
     return this.#deleting;
   }
 
+  /** Told whenever `deleting` differs. */
+  get onDeleting() {
+    return this.#changes.subscribe;
+  }
+
   /** Takes away what is due by now. With nothing due it costs one look, however much is saved. */
   sweep(): Promise<void> {
     return this.#queue.run(async () => {
@@ -87,17 +99,17 @@ export class SavedOutsideData {
       reads.deleteAll(now());
       panels.deleteAll();
       let counts: DeletedWords = { conversations: 0, waiting: 0 };
-      this.#deleting = counts;
+      this.#tell(counts);
       try {
         await this.#clean((visit) => {
           const { conversations, waiting } = counts;
           if (visit === 'changed') counts = { conversations: conversations + 1, waiting };
           else if (isOpen(visit)) counts = { conversations, waiting: waiting + 1 };
-          this.#deleting = counts;
+          this.#tell(counts);
         });
         return counts;
       } finally {
-        this.#deleting = undefined;
+        this.#tell(undefined);
       }
     });
   }
@@ -106,6 +118,11 @@ export class SavedOutsideData {
   stop(): Promise<void> {
     this.#isStopped = true;
     return this.#queue.run(() => {});
+  }
+
+  #tell(deleting: DeletedWords | undefined): void {
+    this.#deleting = deleting;
+    this.#changes.tell();
   }
 
   async #clean(heard: (visit: Visit) => void): Promise<void> {
