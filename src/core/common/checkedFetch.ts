@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import {
   type ClientRequest,
   Agent as HttpAgent,
@@ -47,6 +45,15 @@ export interface CheckedFetchOptions {
   readonly resolve?: Resolver;
   /** Ends every request, and the reading of every answer. */
   readonly signal?: AbortSignal;
+}
+
+/** The least that lets requests go to all of these; nothing where no server is. */
+export function reachOf(addresses: readonly string[]): Reach | undefined {
+  const kinds = addresses.map(addressKind);
+  const all = ['public', 'private', 'local'] as const;
+  return kinds.length === 0
+    ? undefined
+    : all.find((reach) => kinds.every((kind) => REACHED[reach].has(kind)));
 }
 
 /** Throws where a request may not go: too near, in the open over the internet, or to where no server is. */

@@ -15,10 +15,15 @@ import { basename, dirname, join } from 'node:path';
  * Writes a file that only this account can read, in a folder of the same kind that is made when missing. A
  * reader finds the old content or the new, whole, also after the power went in between.
  */
-export function writeOwnerOnlyFile(path: string, content: string | Uint8Array): void {
+export function writeOwnerOnlyFile(
+  path: string,
+  content: string | Uint8Array,
+  /** What the file is called until it is whole. */
+  besideName = `.${basename(path)}.${randomUUID()}.tmp`,
+): void {
   const folder = dirname(path);
   makeOwnerOnlyFolder(folder);
-  const beside = join(folder, `.${basename(path)}.${randomUUID()}.tmp`);
+  const beside = join(folder, besideName);
   try {
     const options: WriteFileOptions = { mode: 0o600, flag: 'wx', flush: true };
     writeFileSync(beside, content, options);

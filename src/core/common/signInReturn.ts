@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';

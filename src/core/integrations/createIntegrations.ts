@@ -2,11 +2,14 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
+import type { AgentPrograms } from '../processes/agentPrograms.ts';
+import type { AppKeys } from '../secrets/contract.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { PageOpener } from '../windows/openExternal.ts';
 import type { IntegrationAskHost } from './integrationAskStore.ts';
 import type { IntegrationBinding } from './integrationBinding.ts';
 import { IntegrationsService } from './integrationsService.ts';
+import { McpIntegration } from './mcp/mcpIntegration.ts';
 import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
 
 /** What the kinds of services are built over. */
@@ -17,6 +20,8 @@ export interface IntegrationsGround {
   readonly events: Pick<CoreEventBus, 'emit'>;
   readonly pages: Pick<PageOpener, 'openSignInPage'>;
   readonly savedOutsideData: SavedOutsideData;
+  readonly appKeys: AppKeys;
+  readonly agentPrograms: AgentPrograms;
   readonly closing: AsyncDisposableStack;
 }
 
@@ -52,8 +57,9 @@ export function createIntegrations(ground: IntegrationsGround, later: () => Inte
 
 /** Every kind of service, one a line. */
 function bindingsOf(
-  _ground: IntegrationsGround,
+  { paths, ticker, appKeys, agentPrograms }: IntegrationsGround,
   _later: () => IntegrationsAwaits,
 ): readonly IntegrationBinding[] {
-  return [];
+  const around = { folder: dataPath(paths.userData, 'integrations'), keys: appKeys, now: ticker.now };
+  return [new McpIntegration({ ...around, programs: agentPrograms })];
 }

@@ -220,9 +220,9 @@ export class IntegrationsService {
 
   /** At launch. What fails is one kind's own. */
   async moveKeys(): Promise<void> {
-    for (const { kind, moveKeys } of this.#host.bindings) {
-      await moveKeys?.().catch((error: unknown) => {
-        console.error(`[integrations] The keys of ${kind} could not be looked through:`, error);
+    for (const binding of this.#host.bindings) {
+      await binding.moveKeys?.().catch((error: unknown) => {
+        console.error(`[integrations] The keys of ${binding.kind} could not be looked through:`, error);
       });
     }
   }

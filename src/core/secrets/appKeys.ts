@@ -41,7 +41,7 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
       const entries = opened.secrets.vault.entries();
       return entries.filter(({ keptFor }) => keptFor === 'program').map(({ ref }) => ref);
     },
-    release: async (ref, purpose): Promise<ReleasedKey> => {
+    release: async (ref, purpose, reason = ''): Promise<ReleasedKey> => {
       const opened = await owner.ready();
       if (typeof opened === 'string') return { kind: LATER.has(opened) ? 'locked' : 'gone' };
       const { vault, journal } = opened.secrets;
@@ -50,7 +50,7 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
       const request = randomUUID();
       try {
         journal.note({
-          ...{ request, intent: intentKey({ id: request }), program: purpose, secrets: [ref], reason: '' },
+          ...{ request, intent: intentKey({ id: request }), program: purpose, secrets: [ref], reason },
           ...{ requestedAt: now(), state: 'completed', approval: 'sign-in' },
         });
       } catch {

@@ -52,7 +52,7 @@ export interface AppKeys {
   /** The references that are kept for programs. */
   programKeys(): Promise<readonly string[]>;
   /** Gives a kept value out for `purpose`, which the history tells. "gone" is for good, "locked" isn't. */
-  release(ref: string, purpose: string): Promise<ReleasedKey>;
+  release(ref: string, purpose: string, reason?: string): Promise<ReleasedKey>;
 }
 
 export type ReleasedKey =

@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import type {
   CallToolResult,
   Client,
@@ -11,6 +9,7 @@ import type {
   Transport,
 } from '@modelcontextprotocol/client';
 import type { CheckedFetch } from '../../common/checkedFetch.ts';
+import { orAborted } from '../../common/orAborted.ts';
 import { settledWithin } from '../../common/settledWithin.ts';
 import type { IntegrationConfirming } from '../integrationAsk.ts';
 import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
@@ -43,8 +42,8 @@ export interface McpCall {
 export interface McpConnection {
   readonly isModern: boolean;
   tools(): Promise<readonly Tool[]>;
-  /** The resources that the server lists, or none where it has no such thing. */
-  resources(): Promise<readonly { readonly uri: string; readonly name: string }[]>;
+  /** The resources whose changes the server tells of. */
+  resources(): Promise<readonly string[]>;
   /**
    * Sends a call once. Throws `IntegrationOutcomeUnknown` when a change left and nobody can know what became of it, and
    * `McpError` for every other failure.
@@ -79,6 +78,8 @@ export interface McpAddress {
 /** How long a tool may be silent, and how long it may take in all. */
 const CALL_SILENCE_MS = 5 * 60_000;
 const CALL_LIMIT_MS = 60 * 60_000;
+/** A program may have to be fetched first. */
+const CONNECT_LIMIT_MS = 3 * 60_000;
 const CLOSE_LIMIT_MS = 2_000;
 /** How often a server may ask back within one call. */
 const MOST_ROUNDS = 8;
@@ -147,9 +148,12 @@ export async function connectMcp(
   client.setNotificationHandler('notifications/tools/list_changed', () => hearing.toolsChanged?.());
   client.onclose = () => hearing.closed?.();
   try {
-    await client.connect(transport, { ...(prior && { prior }), ...(signal && { signal }) });
+    const connected = client.connect(transport, { timeout: CONNECT_LIMIT_MS, ...(prior && { prior }) });
+    await orAborted(connected, signal);
   } catch (error) {
-    await client.close().catch(() => {});
+    // Until it is connected, the client doesn't know the transport.
+    void client.close().catch(() => {});
+    void transport.close().catch(() => {});
     throw await mcpFailure(error);
   }
   const isModern = client.getProtocolEra() === 'modern';
@@ -157,8 +161,8 @@ export async function connectMcp(
     isModern,
     tools: async () => (await heard(client.listTools())).tools,
     resources: async () => {
-      if (!client.getServerCapabilities()?.resources) return [];
-      return (await heard(client.listResources())).resources.map(({ uri, name }) => ({ uri, name }));
+      if (!client.getServerCapabilities()?.resources?.subscribe) return [];
+      return (await heard(client.listResources())).resources.map(({ uri }) => uri);
     },
     call: (call) => (isModern ? callModern(client, call) : callOlder(client, call, legacyCalls)),
     listen: async (uris) => {

@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { CheckedFetchError } from '../../common/checkedFetch.ts';
 import { mcpLibrary } from '../signIn/mcpLibrary.ts';

@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import type { ElicitResult } from '@modelcontextprotocol/client';
 import { z } from 'zod';
 import { isRecord } from '../../../shared/common/isRecord.ts';

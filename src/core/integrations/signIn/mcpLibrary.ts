@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import { madeOnce } from '../../common/madeOnce.ts';
 
 /** The client for MCP servers, and for their sign-ins. It is large: whoever needs none never loads it. */

@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import { escapeHtmlAttribute, escapeHtmlText } from '../../../shared/common/htmlEscape.ts';
 import {
   integrationSignedIn,

@@ -1,5 +1,3 @@
-// Waits for the first MCP server.
-
 import type {
   AuthorizationServerMetadata,
   OAuthClientInformationMixed,
@@ -12,7 +10,7 @@ import { mcpLibrary } from './mcpLibrary.ts';
 /** Where people sign in, and as whom the app asks there. */
 export interface SignInServer {
   readonly url: string;
-  readonly endpoints: AuthorizationServerMetadata & { readonly revocation_endpoint?: string };
+  readonly endpoints: AuthorizationServerMetadata & { readonly revocation_endpoint?: string | undefined };
   /** The app as the server knows it; a secret is sent in the way that the server takes. */
   readonly client: OAuthClientInformationMixed;
   /** What the keys are for, where the server asks that. */

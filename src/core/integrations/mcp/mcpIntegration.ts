@@ -1,0 +1,401 @@
+import { isDeepStrictEqual } from 'node:util';
+import { errorWords } from '../../../shared/common/errorWords.ts';
+import { oneLine } from '../../../shared/common/oneLine.ts';
+import {
+  integrationMcpAddressOpen,
+  integrationMcpEvent,
+  integrationMcpEventFilter,
+  integrationMcpFailed,
+  integrationMcpLater,
+  integrationMcpSignInAgain,
+  integrationMcpSignInNeeded,
+  integrationMcpSignInRefused,
+  integrationMcpUnreached,
+  integrationRemoved,
+  integrationSignInNone,
+} from '../../../shared/i18n/messages.ts';
+import { INTEGRATION_KIND_NAMES } from '../../../shared/integrations/integrationsView.ts';
+import { checkedFetch, type Reach, reachOf } from '../../common/checkedFetch.ts';
+import { type Resolver, resolveBySystem } from '../../common/checkedLookup.ts';
+import { Listeners } from '../../common/listeners.ts';
+import { orAborted } from '../../common/orAborted.ts';
+import { randomId } from '../../common/randomId.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
+import type { AgentPrograms } from '../../processes/agentPrograms.ts';
+import type { AppKeys } from '../../secrets/contract.ts';
+import {
+  type IntegrationActionSpec,
+  type IntegrationAnswer,
+  type IntegrationBinding,
+  type IntegrationConnection,
+  type IntegrationEventSpec,
+  type IntegrationLook,
+  IntegrationRefusal,
+} from '../integrationBinding.ts';
+import type { OpensSignInPage, RunsSignIn } from '../integrationSignIns.ts';
+import { connectMcpAddress, type McpConnection, type McpHearing } from './mcpConnection.ts';
+import { McpError } from './mcpFailure.ts';
+import { forgetLineKeys, keepLineKeys, openLineKeys } from './mcpKeys.ts';
+import { McpLink } from './mcpLink.ts';
+import { connectMcpProgram, McpConnectError, McpProgram } from './mcpProgram.ts';
+import { keysNamedIn, readRuns } from './mcpRuns.ts';
+import { type McpSavedServer, type McpServerLine, McpServerStore } from './mcpServerStore.ts';
+import { type MadeSignIn, McpSignIns, SIGN_IN_AGAIN } from './mcpSignIns.ts';
+
+export interface McpIntegrationHost {
+  /** The folder of the integrations' own files. */
+  readonly folder: string;
+  readonly keys: AppKeys;
+  readonly programs: Pick<AgentPrograms, 'begin' | 'isClosing'>;
+  readonly now: () => number;
+  readonly resolve?: Resolver;
+}
+
+/** One server with its line. */
+interface McpServer {
+  saved: McpSavedServer;
+  /** It is on the record. */
+  isKept: boolean;
+  readonly link: McpLink;
+  /** A sign-in that has yet to prove itself. */
+  made?: MadeSignIn | undefined;
+  /** How the server last refused whoever had no key that it takes. */
+  refused?: Response;
+}
+
+const RESOURCE_CHANGED = 'resource-changed';
+/** A longer name couldn't be told in a line. */
+const TOOL_NAME_MAX = 128;
+/** More is no list that anybody could choose from, and would slow down every look at the rows. */
+const TOOLS_MAX_CHARACTERS = 2_000_000;
+const RESOURCES_MAX = 200;
+
+/** Any MCP server that the captain adds: a program of this computer, or an address. Each is one row. */
+export class McpIntegration implements IntegrationBinding {
+  readonly kind = 'mcp';
+  readonly fence = 'mcp-data';
+  readonly #host: McpIntegrationHost;
+  readonly #store: McpServerStore;
+  readonly #signIns: McpSignIns;
+  readonly #servers = new Map<string, McpServer>();
+  readonly #changes = new Listeners<[]>();
+
+  constructor(host: McpIntegrationHost) {
+    this.#host = host;
+    this.#store = new McpServerStore(host.folder);
+    this.#signIns = new McpSignIns(host);
+  }
+
+  connections(): readonly IntegrationConnection[] {
+    return this.#store.all().map((line) => connectionOf(line, this.#servers.get(line.id)?.link));
+  }
+
+  addable() {
+    return {};
+  }
+
+  hasConnections(): boolean {
+    return this.#store.isUnreadable || this.#store.all().length > 0;
+  }
+
+  onChange(listener: () => void): () => void {
+    return this.#changes.subscribe(listener);
+  }
+
+  async add(typed: { readonly name: string; readonly runs: string }, signIn?: RunsSignIn): Promise<string> {
+    const name = oneLine(typed.name);
+    const line = readRuns(typed.runs);
+    const network = 'url' in line ? await this.#networkOf(name, line.url) : undefined;
+    const runs = await keepLineKeys(this.#host.keys, name, line);
+    const id = this.#freeId(name);
+    const server = this.#serve(
+      { id, name, runs, ...(network && { network }), resources: [], tools: [] },
+      false,
+    );
+    try {
+      const keep = () => {
+        this.#store.save(server.saved);
+        server.isKept = true;
+        this.#servers.set(id, server);
+      };
+      if (await this.#reaches(server)) keep();
+      else if (signIn) await signIn((signal, opens) => this.#signIn(server, signal, opens, keep));
+      else throw new Error(integrationMcpSignInNeeded({ name }));
+    } catch (error) {
+      void server.link.stop().catch(() => {});
+      await forgetLineKeys(this.#host.keys, runs);
+      throw error;
+    }
+    this.#changes.tell();
+    return id;
+  }
+
+  async signIn(
+    signal: AbortSignal,
+    { again, opens }: { readonly again?: string; readonly opens: OpensSignInPage },
+  ): Promise<string> {
+    if (again === undefined) throw new Error(integrationSignInNone({ name: INTEGRATION_KIND_NAMES.mcp }));
+    const server = this.#server(again);
+    if (!('url' in server.saved.runs)) throw new Error(integrationSignInNone({ name: server.saved.name }));
+    // How the server refuses says where its people sign in.
+    if (!server.refused) await orAborted(server.link.check(), signal).catch(() => {});
+    signal.throwIfAborted();
+    await this.#signIn(server, signal, opens, () => {});
+    this.#changes.tell();
+    return again;
+  }
+
+  async check(id: string): Promise<void> {
+    // What it fails with is the row's health.
+    await this.#server(id)
+      .link.check()
+      .catch(() => {});
+  }
+
+  async remove(id: string): Promise<void> {
+    const line = this.#store.all().find((one) => one.id === id);
+    const running = this.#servers.get(id);
+    this.#store.remove(id);
+    if (running) {
+      running.isKept = false;
+      this.#servers.delete(id);
+      void running.link.stop().catch(() => {});
+    }
+    this.#changes.tell();
+    const { name = id, server } = line ?? {};
+    await settled('sign-in', this.#signIns.forget(id, name, server?.network ?? 'public'));
+    if (server) await settled('keys', forgetLineKeys(this.#host.keys, server.runs));
+  }
+
+  async call(
+    id: string,
+    action: string,
+    input: Readonly<Record<string, unknown>>,
+    by: Parameters<IntegrationBinding['call']>[3],
+  ): Promise<IntegrationAnswer> {
+    const server = this.#server(id);
+    const toolNow = () => {
+      const tool = server.saved.tools.find(({ name }) => name === action);
+      if (tool) return tool;
+      throw new IntegrationRefusal(`The server no longer has ${JSON.stringify(action)}. Nothing was sent.`);
+    };
+    const { reads } = toolNow();
+    const { confirmed, signal } = by;
+    const answer = await server.link.call({ tool: action, input, reads, confirmed, signal }, () => {
+      // The list may be older than the server.
+      if (reads && !toolNow().reads) {
+        throw new IntegrationRefusal(
+          `${action} changes things by now, so it has to be asked for anew. Nothing was sent.`,
+        );
+      }
+    });
+    if ('confirming' in answer) return { text: '', confirming: answer.confirming };
+    return { text: answer.text, ...(answer.isError && { refused: 'refused' }) };
+  }
+
+  async look(
+    id: string,
+    _event: string,
+    cursor: string | undefined,
+    { uri }: Readonly<Record<string, string>>,
+  ): Promise<IntegrationLook> {
+    return this.#server(id).link.look(cursor, uri || undefined);
+  }
+
+  async moveKeys(): Promise<void> {
+    if (this.#store.isUnreadable) return;
+    await this.#signIns.forgetAllBut(new Set(this.#store.all().map(({ id }) => id)));
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([...this.#servers.values()].map(({ link }) => link.stop().catch(() => {})));
+  }
+
+  #server(id: string): McpServer {
+    const known = this.#servers.get(id);
+    if (known) return known;
+    const line = this.#store.all().find((one) => one.id === id);
+    if (!line) throw new IntegrationRefusal(integrationRemoved());
+    if (!line.server) throw new IntegrationRefusal(integrationMcpLater());
+    const server = this.#serve(line.server, true);
+    this.#servers.set(id, server);
+    return server;
+  }
+
+  #serve(saved: McpSavedServer, isKept: boolean): McpServer {
+    const server: McpServer = {
+      saved,
+      isKept,
+      link: new McpLink({
+        connect: (hearing) => this.#connect(server, hearing),
+        list: (connection) => this.#list(server, connection),
+        resources: () => server.saved.resources.map(({ uri }) => uri),
+        now: this.#host.now,
+        changed: () => {
+          if (server.isKept) this.#changes.tell();
+        },
+      }),
+    };
+    return server;
+  }
+
+  async #connect(server: McpServer, hearing: McpHearing): Promise<McpConnection> {
+    const { id, name, network = 'public', endsAtProbe = false } = server.saved;
+    const runs = await openLineKeys(this.#host.keys, name, server.saved.runs);
+    if ('command' in runs) {
+      const start = () => new McpProgram(runs, id, this.#host.programs);
+      const found = await connectMcpProgram(start, { hearing, endsAtProbe });
+      if (found.endsAtProbe !== endsAtProbe) this.#save(server, { endsAtProbe: found.endsAtProbe });
+      return found.connection;
+    }
+    const kept = this.#signIns.for(id, name, network);
+    const { resolve } = this.#host;
+    return connectMcpAddress(
+      {
+        ...runs,
+        fetch: checkedFetch({ reach: network, ...(resolve && { resolve }) }),
+        signIn: {
+          key: async () => server.made?.keys.access ?? kept.key(),
+          renew: async (refused) => {
+            server.refused = refused;
+            if (server.made) throw new McpError('sign-in', SIGN_IN_AGAIN, { status: 401 });
+            await kept.renew(refused);
+          },
+        },
+      },
+      hearing,
+    );
+  }
+
+  async #list(server: McpServer, connection: McpConnection): Promise<void> {
+    const names = new Set<string>();
+    const tools = (await connection.tools()).flatMap(
+      ({ name, description = '', inputSchema, annotations }) => {
+        const isUsable =
+          name !== '' && name.length <= TOOL_NAME_MAX && oneLine(name) === name && !names.has(name);
+        names.add(name);
+        return isUsable
+          ? [{ name, description, input: inputSchema, reads: annotations?.readOnlyHint === true }]
+          : [];
+      },
+    );
+    if (JSON.stringify(tools).length > TOOLS_MAX_CHARACTERS) {
+      throw new McpError('refused', 'The server lists more than the app can keep.');
+    }
+    const resources = (await connection.resources()).slice(0, RESOURCES_MAX).map((uri) => ({ uri }));
+    this.#save(server, { tools, resources });
+  }
+
+  #save(server: McpServer, what: Partial<McpSavedServer>): void {
+    const saved: McpSavedServer = { ...server.saved, ...what };
+    if (isDeepStrictEqual(saved, server.saved)) return;
+    server.saved = saved;
+    if (!server.isKept) return;
+    this.#store.save(saved);
+    this.#changes.tell();
+  }
+
+  /** Whether the server lets the app in as it is; false where it asks for a sign-in. Throws in words for the captain. */
+  async #reaches({ link, saved: { name, runs } }: McpServer): Promise<boolean> {
+    try {
+      await link.check();
+      return true;
+    } catch (error) {
+      const wantsSignIn = error instanceof McpError && error.kind === 'sign-in' && 'url' in runs;
+      if (wantsSignIn) return false;
+      throw new Error(wordsOf(name, error));
+    }
+  }
+
+  /** Has the captain sign in, proves that once, and only then keeps it. */
+  async #signIn(
+    server: McpServer,
+    signal: AbortSignal,
+    opens: OpensSignInPage,
+    keep: () => void,
+  ): Promise<void> {
+    const { id, name, runs, network = 'public' } = server.saved;
+    const open = await openLineKeys(this.#host.keys, name, runs);
+    if (!('url' in open)) return;
+    const isSecretAddress = 'url' in runs && keysNamedIn({ url: runs.url, headers: {} }).length > 0;
+    const target = { id, name, network, isSecretAddress, url: open.url, refused: server.refused };
+    const made = await this.#signIns.make(target, signal, opens);
+    server.made = made;
+    try {
+      await orAborted(server.link.check(), signal);
+      await this.#signIns.keep(target, made, signal);
+    } catch (error) {
+      void this.#signIns.disown(made, network);
+      if (signal.aborted) throw error;
+      const isRefused = error instanceof McpError && (error.kind === 'sign-in' || error.status === 403);
+      throw isRefused ? new Error(integrationMcpSignInRefused({ name })) : error;
+    } finally {
+      server.made = undefined;
+    }
+    keep();
+  }
+
+  /** Where the address leads decides how near its sign-in may lead. */
+  async #networkOf(name: string, address: string): Promise<Reach> {
+    const { resolve = resolveBySystem } = this.#host;
+    const { hostname, protocol } = new URL(address);
+    const addresses = await resolve(hostname.replace(/^\[|\]$/g, '')).catch(() => []);
+    const network = reachOf(addresses);
+    if (network === undefined) throw new Error(integrationMcpUnreached({ name }));
+    if (network === 'public' && protocol === 'http:') throw new Error(integrationMcpAddressOpen());
+    return network;
+  }
+
+  #freeId(name: string): string {
+    const plain = name
+      .normalize('NFKD')
+      .toLowerCase()
+      .replace(/\p{M}/gu, '')
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '');
+    const wanted = `mcp-${plain || randomId(6)}`;
+    const taken = new Set(this.#store.all().map(({ id }) => id));
+    let id = wanted;
+    for (let number = 2; taken.has(id); number += 1) id = `${wanted}-${number}`;
+    return id;
+  }
+}
+
+function connectionOf({ id, name, server }: McpServerLine, link: McpLink | undefined): IntegrationConnection {
+  if (!server) return { id, name, health: 'unavailable', problem: integrationMcpLater(), actions: [] };
+  const { health, problem } = link ?? { health: 'ok' };
+  return {
+    ...{ id, name, health },
+    ...(health === 'needs_reauth' && { problem: integrationMcpSignInAgain({ name }) }),
+    ...(health === 'unavailable' && { problem: wordsOf(name, problem) }),
+    actions: server.tools.map(
+      ({ name: tool, description, input, reads }): IntegrationActionSpec => ({
+        ...{ name: tool, description, input, effect: reads ? 'reads' : 'changes' },
+      }),
+    ),
+    ...(server.resources.length > 0 && { events: [resourceChanged()] }),
+  };
+}
+
+function resourceChanged(): IntegrationEventSpec {
+  return {
+    name: RESOURCE_CHANGED,
+    label: integrationMcpEvent(),
+    description: 'Something that the server offers to read has changed. The summary is its address.',
+    every: 1,
+    filters: [{ name: 'uri', label: integrationMcpEventFilter() }],
+  };
+}
+
+/** In words for the captain. */
+function wordsOf(name: string, error: unknown): string {
+  const words = redactSecretWords(errorWords(error));
+  return error instanceof McpConnectError ? words : integrationMcpFailed({ name, words });
+}
+
+/** The row is gone, whatever becomes of what belonged to it. */
+async function settled(what: string, work: Promise<void>): Promise<void> {
+  await work.catch((error: unknown) => {
+    console.error(`[integrations] The ${what} of a removed MCP server could not be forgotten:`, error);
+  });
+}

@@ -1,0 +1,201 @@
+import { randomUUID } from 'node:crypto';
+import { errorWords } from '../../../shared/common/errorWords.ts';
+import type { IntegrationHealth } from '../../../shared/integrations/integrationsView.ts';
+import { type IntegrationLook, IntegrationOutcomeUnknown } from '../integrationBinding.ts';
+import type { McpCall, McpConnection, McpHearing, McpToolAnswer } from './mcpConnection.ts';
+import { McpError } from './mcpFailure.ts';
+
+export interface McpLinkHost {
+  /** Starts the server, or reaches it. */
+  readonly connect: (hearing: McpHearing) => Promise<McpConnection>;
+  /** Hears what a server can do, whenever that may have changed. */
+  readonly list: (connection: McpConnection) => Promise<void>;
+  readonly resources: () => readonly string[];
+  readonly now: () => number;
+  /** Its health differs. */
+  readonly changed: () => void;
+}
+
+interface ResourceChange {
+  readonly number: number;
+  readonly at: number;
+}
+
+/** The line to one server: opened at its first use, and again after it broke. */
+export class McpLink {
+  readonly #host: McpLinkHost;
+  #connection: Promise<McpConnection> | undefined;
+  /** Which connection counts. */
+  #line: symbol | undefined;
+  #isStopped = false;
+  #listening: Promise<void> | undefined;
+  /** Begins anew whenever nobody can say what changed since. */
+  #generation = newGeneration();
+  #count = 0;
+  /** The last change of each resource. */
+  readonly #changes = new Map<string, ResourceChange>();
+  health: IntegrationHealth = 'ok';
+  problem: unknown;
+
+  constructor(host: McpLinkHost) {
+    this.#host = host;
+  }
+
+  /** Has the server connected and its list read anew. */
+  async check(): Promise<void> {
+    const known = this.#connection;
+    const connection = await this.#connected();
+    // A new line reads the list by itself.
+    if (known) await this.#heard(connection, () => this.#host.list(connection));
+  }
+
+  /** `mayRun` is asked once the server is there, and throws to refuse. */
+  async call(call: McpCall, mayRun: () => void): Promise<McpToolAnswer> {
+    const connection = await this.#connected();
+    mayRun();
+    try {
+      return await this.#heard(connection, () => connection.call(call));
+    } catch (error) {
+      // An older server has forgotten the session, and with it refused the call.
+      if (!isForgotten(connection, error)) throw error;
+      const anew = await this.#connected();
+      mayRun();
+      return this.#heard(anew, () => anew.call(call));
+    }
+  }
+
+  /** What changed since the cursor. One of another generation begins from now. */
+  async look(cursor: string | undefined, uri: string | undefined): Promise<IntegrationLook> {
+    await this.#listen();
+    const [generation, since] = (cursor ?? '').split('.');
+    const now = `${this.#generation}.${this.#count}`;
+    if (generation !== this.#generation) return { cursor: now, items: [] };
+    const items = [...this.#changes].flatMap(([changed, { number, at }]) =>
+      number > Number(since) && (uri === undefined || uri === changed)
+        ? [{ id: `${generation}.${number}`, summary: `${changed} changed`, at }]
+        : [],
+    );
+    return { cursor: now, items };
+  }
+
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    const connection = await this.#connection?.catch(() => undefined);
+    await connection?.close();
+  }
+
+  #connected(): Promise<McpConnection> {
+    if (this.#isStopped) return Promise.reject(new McpError('unreachable', 'The server was removed.'));
+    this.#connection ??= this.#connect();
+    return this.#connection;
+  }
+
+  async #connect(): Promise<McpConnection> {
+    this.#stands('starting');
+    const line = Symbol('line');
+    this.#line = line;
+    try {
+      const connection = await this.#host.connect(this.#hearing(line));
+      try {
+        await this.#host.list(connection);
+        if (this.#isStopped) throw new McpError('unreachable', 'The server was removed.');
+      } catch (error) {
+        void connection.close();
+        throw error;
+      }
+      this.#stands('ok');
+      return connection;
+    } catch (error) {
+      this.#lost();
+      this.#fails(error);
+      throw error;
+    }
+  }
+
+  /** Does something with the server, and learns from it how the server is. */
+  async #heard<Result>(connection: McpConnection, work: () => Promise<Result>): Promise<Result> {
+    try {
+      const result = await work();
+      this.#stands('ok');
+      return result;
+    } catch (error) {
+      if (isForgotten(connection, error)) {
+        this.#lost();
+        void connection.close();
+      }
+      this.#fails(error);
+      throw error;
+    }
+  }
+
+  #fails(error: unknown): void {
+    if (error instanceof IntegrationOutcomeUnknown) return;
+    const kind = error instanceof McpError ? error.kind : 'unreachable';
+    // An answer, whatever it says, comes from a server that is there.
+    if (kind === 'refused') this.#stands('ok');
+    else this.#stands(kind === 'sign-in' ? 'needs_reauth' : 'unavailable', error);
+  }
+
+  #stands(health: IntegrationHealth, problem?: unknown): void {
+    const isSame = this.health === health && errorWords(this.problem) === errorWords(problem);
+    this.health = health;
+    this.problem = problem;
+    if (!isSame) this.#host.changed();
+  }
+
+  #hearing(line: symbol): McpHearing {
+    return {
+      closed: () => {
+        if (this.#line === line) this.#lost();
+      },
+      toolsChanged: () => {
+        this.check().catch(() => {});
+      },
+      resourceChanged: (uri) => {
+        if (!this.#host.resources().includes(uri)) return;
+        this.#count += 1;
+        this.#changes.set(uri, { number: this.#count, at: this.#host.now() });
+      },
+    };
+  }
+
+  #lost(): void {
+    this.#connection = undefined;
+    this.#line = undefined;
+    this.#deaf();
+  }
+
+  #deaf(): void {
+    this.#listening = undefined;
+    this.#generation = newGeneration();
+    this.#changes.clear();
+  }
+
+  async #listen(): Promise<void> {
+    const connection = await this.#connected();
+    this.#listening ??= this.#startListening(connection);
+    await this.#listening;
+  }
+
+  async #startListening(connection: McpConnection): Promise<void> {
+    try {
+      const { ended } = await connection.listen(this.#host.resources());
+      const own = this.#listening;
+      void ended.then(() => {
+        if (this.#listening === own) this.#deaf();
+      });
+    } catch (error) {
+      this.#listening = undefined;
+      throw error;
+    }
+  }
+}
+
+/** Older servers keep sessions, and refuse whoever comes with one that they no longer know. */
+function isForgotten({ isModern }: McpConnection, error: unknown): boolean {
+  return !isModern && error instanceof McpError && (error.status === 404 || error.status === 400);
+}
+
+function newGeneration(): string {
+  return randomUUID().slice(0, 8);
+}

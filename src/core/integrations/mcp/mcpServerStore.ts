@@ -1,0 +1,87 @@
+import { join } from 'node:path';
+import { z } from 'zod';
+import { RecordFile } from '../../common/recordFile.ts';
+import { mcpRunsSchema } from './mcpRuns.ts';
+
+const savedServerSchema = z.looseObject({
+  id: z.string(),
+  /** By which the captain added it. */
+  name: z.string(),
+  runs: mcpRunsSchema,
+  /** The nearest network that its address and its sign-in may lead to. */
+  network: z.enum(['local', 'private', 'public']).optional(),
+  resources: z.array(z.object({ uri: z.string() })).default([]),
+  /** As the server last listed them, so that nobody has to start it to see what it can do. */
+  tools: z
+    .array(
+      z.object({
+        name: z.string(),
+        description: z.string(),
+        input: z.record(z.string(), z.unknown()),
+        /** By its own word. */
+        reads: z.boolean(),
+      }),
+    )
+    .default([]),
+  /** The program ends when it is asked for its revision, which is an older one then. */
+  endsAtProbe: z.boolean().optional(),
+});
+export type McpSavedServer = z.infer<typeof savedServerSchema>;
+
+/** A line of the file. One that a later build wrote may be more than this one can read. */
+export interface McpServerLine {
+  readonly id: string;
+  readonly name: string;
+  readonly server?: McpSavedServer;
+}
+
+const fileSchema = z.object({ servers: z.array(z.looseObject({ id: z.string() })) });
+type Lines = z.infer<typeof fileSchema>['servers'];
+
+/** The MCP servers that the captain added, each with its keys' references in place of its keys. Only this writes the file. */
+export class McpServerStore {
+  readonly #file: RecordFile<z.infer<typeof fileSchema>>;
+  #known: readonly McpServerLine[] | undefined;
+
+  constructor(folder: string) {
+    this.#file = new RecordFile(join(folder, 'mcp.json'), fileSchema, { servers: [] });
+  }
+
+  /** Whether nobody can say which servers there are. */
+  get isUnreadable(): boolean {
+    return !this.#file.isReadable();
+  }
+
+  all(): readonly McpServerLine[] {
+    this.#known ??= this.#file.read().servers.map(lineOf);
+    return this.#known;
+  }
+
+  find(id: string): McpSavedServer | undefined {
+    return this.all().find((line) => line.id === id)?.server;
+  }
+
+  /** In the place of the server's earlier line, or after all others. */
+  save(server: McpSavedServer): void {
+    const { servers } = this.#file.readSaved();
+    const isKnown = servers.some(({ id }) => id === server.id);
+    this.#write(
+      isKnown ? servers.map((line) => (line.id === server.id ? server : line)) : [...servers, server],
+    );
+  }
+
+  remove(id: string): void {
+    this.#write(this.#file.readSaved().servers.filter((line) => line.id !== id));
+  }
+
+  #write(servers: Lines): void {
+    this.#file.write({ servers });
+    this.#known = undefined;
+  }
+}
+
+function lineOf(line: Lines[number]): McpServerLine {
+  const { data: server } = savedServerSchema.safeParse(line);
+  const name = typeof line.name === 'string' ? line.name : line.id;
+  return { id: line.id, name, ...(server && { server }) };
+}
