@@ -104,9 +104,10 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     },
     now: () => tasks.now,
   };
-  const start = () =>
+  const start = (holds = asks) =>
     new IntegrationsService({
-      ...{ folder, asks, tasks: tasks.service, now: () => tasks.now },
+      ...{ folder, tasks: tasks.service, now: () => tasks.now },
+      asks: holds,
       bindings: [
         binding('github', ['GitHub']),
         binding('mcp', ['Notes', 'Mail'], { fence: 'mcp-data' }),

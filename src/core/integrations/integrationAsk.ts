@@ -22,6 +22,8 @@ export const integrationAskSchema = z.object({
   action: z.string(),
   /** What its card says that it does: a call that does more by now doesn't run. */
   effect: z.enum(INTEGRATION_EFFECTS),
+  /** Only the service itself says so: nobody looked into it. */
+  claimed: z.literal(true).optional(),
   /** As JSON text. */
   input: z.string(),
   /** Why the caller needs it, in the caller's words. */

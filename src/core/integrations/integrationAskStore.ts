@@ -109,13 +109,28 @@ export class IntegrationAskStore {
     return true;
   }
 
-  /** What waits, for the cards and for the marks of panels. */
+  /** What waits for a click. */
+  waiting(): readonly Kept[] {
+    return this.#file.read().filter(({ state }) => state === 'asking');
+  }
+
+  /** Puts what waits before the captain once more. */
+  showAgain(askId: string): void {
+    const kept = this.#file.readSaved();
+    const found = kept.find(({ ask, state }) => ask.id === askId && state === 'asking');
+    if (!found) return;
+    const { panel } = found.ask;
+    const caller = panel === undefined ? STEERWRIGHT : ({ kind: 'panel', key: panel } as const);
+    const card = this.#host.present(caller, found.ask);
+    this.#file.write(kept.map((one) => (one === found ? { ...one, card } : one)));
+  }
+
+  /** What a panel asked for, for its marks. */
   held(panel?: string): readonly Kept[] {
     return this.#file.read().filter(({ ask }) => ask.panel === panel);
   }
 
   /** At launch: the calls that had left, or were about to, as the app ended. Nobody knows what became of them. */
-  // Waits for the cards that show them.
   takeCutOff(): readonly IntegrationAsk[] {
     const kept = this.#file.read();
     const cutOff = kept.filter(({ state }) => state === 'sending');
@@ -137,6 +152,8 @@ export class IntegrationAskStore {
     }
   }
 }
+
+const STEERWRIGHT: IntegrationCaller = { kind: 'steerwright' };
 
 function panelOf(caller: IntegrationCaller): string | undefined {
   return caller.kind === 'panel' ? caller.key : undefined;

@@ -1,3 +1,4 @@
+import { excerpt } from '../../shared/common/cutText.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
@@ -78,6 +79,9 @@ interface Runnable {
   readonly input: Readonly<Record<string, unknown>>;
 }
 
+/** So much of an answer reaches the steerwright after the captain's click. */
+export const TOLD_CHARACTERS = 10_000;
+const STEERWRIGHT: IntegrationCaller = { kind: 'steerwright' };
 const READER_LABEL = 'integration-data';
 const NOT_NOW = 'The captain chose Not now. Nothing was sent.';
 const READER_ONCE =
@@ -166,7 +170,7 @@ export class IntegrationCalls {
         if (this.#isReader(caller) && found.spec.effect !== 'reads') return refusedRun(READER_ONCE);
         this.#host.allowAlways(ask.integration, ask.action);
       }
-      return await this.#run(caller, found, { confirmed: ask.confirming });
+      return await this.#run(caller, found, { confirmed: ask.confirming, isTold: true });
     } catch (error) {
       // All that happens once the call may have left is an outcome already.
       return refusedRun(redactSecretWords(errorWords(error)));
@@ -226,6 +230,7 @@ export class IntegrationCalls {
         place: row.name,
         action: spec.name,
         effect: spec.effect,
+        ...(row.binding.kind === 'mcp' && { claimed: true }),
         input: JSON.stringify(input),
         ...(reason !== undefined && { reason }),
         ...(caller.kind === 'panel' && { panel: caller.key }),
@@ -248,6 +253,8 @@ export class IntegrationCalls {
     how: {
       readonly signal?: AbortSignal | undefined;
       readonly confirmed?: IntegrationConfirming | undefined;
+      /** The steerwright hears the answer, and hands it on. */
+      readonly isTold?: true;
     },
   ): Promise<Ran> {
     const { binding, connection, name } = row;
@@ -269,11 +276,11 @@ export class IntegrationCalls {
     }
     const { text, refused, confirming } = answer;
     if (confirming) {
-      const question = this.#served(caller, row, spec.name, confirming.question);
+      const question = this.#served(caller, row, spec.name, confirming.question, how.isTold);
       const outcome = { kind: 'refused', why: ASKS_FIRST, confirming: question } as const;
       return { ...refusedRun(ASKS_FIRST), outcome, confirming };
     }
-    const words = this.#served(caller, row, spec.name, text);
+    const words = this.#served(caller, row, spec.name, text, how.isTold);
     return refused === undefined
       ? { outcome: { kind: 'answered' }, served: { text: words }, isAnswer: true }
       : {
@@ -284,7 +291,13 @@ export class IntegrationCalls {
   }
 
   /** The service's words as this caller may read them. The call has run, so whatever fails here never says otherwise. */
-  #served(caller: IntegrationCaller, row: ConnectedRow, action: string, words: string): string {
+  #served(
+    caller: IntegrationCaller,
+    row: ConnectedRow,
+    action: string,
+    words: string,
+    isTold = false,
+  ): string {
     const { binding, name } = row;
     const isReader = this.#isReader(caller);
     if (isReader && words.length > ANSWER_WHOLE_MAX_CHARACTERS) {
@@ -293,11 +306,15 @@ export class IntegrationCalls {
     const { fence: label = isReader ? READER_LABEL : undefined, keptDays } = binding;
     try {
       if (caller.kind === 'task' && isReader) this.#host.tasks.delivery.markReaderHolds(caller.taskId, name);
-      if (label !== undefined && keptDays !== undefined) this.#host.noteRead(caller, { label, keptDays });
+      if (label !== undefined && keptDays !== undefined) {
+        this.#host.noteRead(caller, { label, keptDays });
+        if (isTold && caller.kind === 'task') this.#host.noteRead(STEERWRIGHT, { label, keptDays });
+      }
     } catch (error) {
       return `Not served: ${name} answered ${action}, but the app could not note who reads it: ${errorWords(error)} Do not repeat this call.`;
     }
-    return label === undefined ? words : fenceOutside(label, this.#host.now(), words);
+    const read = isTold ? excerpt(words, TOLD_CHARACTERS) : words;
+    return label === undefined ? read : fenceOutside(label, this.#host.now(), read);
   }
 
   #isReader(caller: IntegrationCaller): boolean {

@@ -15,6 +15,9 @@ export interface ConnectedRow {
   readonly settings: IntegrationSettings;
 }
 
+/** Agents read the names of actions as the app's own words, so a service can't word a sentence there. */
+const ACTION_NAME = /^[\w./-]{1,128}$/;
+
 /** Every connection of every kind, each under a name that no other shows. */
 export class IntegrationRows {
   readonly #bindings: readonly IntegrationBinding[];
@@ -28,9 +31,14 @@ export class IntegrationRows {
   all(): readonly ConnectedRow[] {
     const settingsOf = this.#settings.current();
     const found = this.#bindings.flatMap((binding) =>
-      binding
-        .connections()
-        .map((connection) => ({ binding, connection, settings: settingsOf(connection.id) })),
+      binding.connections().map((connection) => ({
+        binding,
+        connection: {
+          ...connection,
+          actions: connection.actions.filter(({ name }) => ACTION_NAME.test(name)),
+        },
+        settings: settingsOf(connection.id),
+      })),
     );
     const names = new Map<string, string>();
     const taken = new Set<string>();

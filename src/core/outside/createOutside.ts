@@ -8,8 +8,9 @@ import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { CrewCardReaders } from '../crew/spec/cardReaders.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
-import type { IntegrationAskHost } from '../integrations/integrationAskStore.ts';
+import type { IntegrationsService } from '../integrations/integrationsService.ts';
 import type { StandingDirections } from '../knowledge/standingDirections.ts';
+import type { PersonalExtensions } from '../personal/extensions/personalExtensions.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -17,6 +18,7 @@ import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { BuildRows } from './buildRows.ts';
 import { FeedbackHost, type FeedbackHostOptions } from './feedback/feedbackHost.ts';
 import { GithubGatewayService } from './githubGatewayService.ts';
+import { IntegrationAsks } from './integrationAsks.ts';
 import { pageNetwork } from './pageNetwork.ts';
 import { type ProjectVisibility, ReaderWebService } from './readerWebService.ts';
 import { WriteAskSends } from './writeAskSends.ts';
@@ -24,7 +26,9 @@ import { WriteAskSends } from './writeAskSends.ts';
 export interface OutsideGround {
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
-  readonly cards: Pick<CardService, 'hostCards'>;
+  readonly cards: Pick<CardService, 'has' | 'hostCards' | 'showOpenCard'>;
+  readonly integrations: IntegrationsService;
+  readonly personalExtensions: Pick<PersonalExtensions, 'viewOf'>;
   readonly forges: HomeForges;
   readonly host: { readonly app: FeedbackHostOptions['app'] };
   readonly accounts: FeedbackHostOptions['accounts'];
@@ -40,6 +44,7 @@ export interface OutsideGround {
 /** Calls that leave for the outside world, and what holds them for the captain. */
 export function createOutside(ground: OutsideGround) {
   const { ticker, tasks, cards, forges, forgeSignIns, supervisor, crewCardReaders, settling } = ground;
+  const { integrations, personalExtensions } = ground;
   const { now } = ticker;
   const { notify, tell } = settling;
   const forgeFor = (task: TaskRecord): Forge | undefined => {
@@ -72,9 +77,19 @@ export function createOutside(ground: OutsideGround) {
     start: (taskId) => starts.startQueuedNow(taskId),
   });
   const sends: WriteAskSends = new WriteAskSends({
-    ...{ tasks, gateway, web, buildRows, notify, tell },
+    ...{ tasks, gateway, web, buildRows, notify, tell, integrations: integrations.calls },
     hostCards: cards.hostCards,
     crewmateHears: crewCardReaders.steer,
+  });
+  const integrationAsks = new IntegrationAsks({
+    ...{ tasks, integrations, hostCards: cards.hostCards, notify, tell },
+    presentTask: presentAsks,
+    isOpenCard: (card) => cards.has(card),
+    showOpenCard: (card) => cards.showOpenCard(card),
+    panelTitle: (key) => {
+      const id = key.slice(key.indexOf(':') + 1);
+      return personalExtensions.viewOf(id)?.title ?? id;
+    },
   });
   const feedbackHost = new FeedbackHost({
     ...{ app: ground.host.app, tasks, accounts: ground.accounts, signIns: forgeSignIns },
@@ -83,7 +98,7 @@ export function createOutside(ground: OutsideGround) {
     keep: (taskId, write) => sends.keepFeedback(taskId, write),
   });
   return {
-    integrationAsks: NO_ASKS,
+    integrationAsks,
     feedbackHost,
     codeHostGateway: gateway,
     writeAskSends: sends,
@@ -104,15 +119,6 @@ export function createOutside(ground: OutsideGround) {
     },
   };
 }
-
-const noCard = () => {
-  throw new Error('No card can show it yet.');
-};
-const NO_ASKS: IntegrationAskHost = {
-  tasks: { keep: noCard, take: () => undefined, record: noCard },
-  present: noCard,
-  showOpenCard: () => false,
-};
 
 /** A task without a project holds nothing of one. */
 async function visibilityOf({ repoId }: TaskRecord, forge: Forge | undefined): Promise<ProjectVisibility> {

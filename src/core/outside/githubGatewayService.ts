@@ -15,6 +15,7 @@ import { guardWrite, isWork } from '../forge/api/writeGuard.ts';
 import { ForgeError } from '../forge/failures.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
+import { TOLD_CHARACTERS } from '../integrations/integrationCalls.ts';
 import type { Checks } from '../settling/settlingCore.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskCopies } from '../tasks/taskCopies.ts';
@@ -74,8 +75,6 @@ const COMMENTS = /\/(?:comments|notes|replies)\/?(?:\?|$)/;
 /** A review that is made or submitted, which GitHub answers with 200. */
 const REVIEWS = /\/pulls\/\d+\/reviews(?:\/\d+\/events)?\/?(?:\?|$)/;
 const createdSchema = z.object({ id: z.union([z.string(), z.number()]) });
-/** How much of the answer to a kept write is told: the host has the whole. */
-const TOLD_CHARACTERS = 10_000;
 const READINGS = 3;
 const BETWEEN_READINGS_MS = 5_000;
 const SEAT = 'the steerwright';

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { type WriteAsk, type WriteOutcome, writeAskSchema } from '../../shared/records/taskDelivery.ts';
+import { integrationAskSchema } from '../integrations/integrationAsk.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 
 const held = {
@@ -42,6 +43,7 @@ const heldCallSchema = z.discriminatedUnion('kind', [
     goal: z.string(),
     why: z.string(),
   }),
+  z.object({ ...held, ...integrationAskSchema.shape, kind: z.literal('integration') }),
 ]);
 export type HeldCall = z.infer<typeof heldCallSchema>;
 export type HeldOf<Kind extends HeldCall['kind']> = Extract<HeldCall, { kind: Kind }>;

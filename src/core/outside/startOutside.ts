@@ -1,15 +1,17 @@
-import { FEEDBACK_CARD, READER_CARD } from '../../shared/cards/ids.ts';
+import { FEEDBACK_CARD, INTEGRATION_CARD, READER_CARD } from '../../shared/cards/ids.ts';
 import type { CommandPart } from '../axi/createAxi.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { FeedbackHost } from './feedback/feedbackHost.ts';
 import { feedbackOps } from './feedback/feedbackOps.ts';
+import type { IntegrationAsks } from './integrationAsks.ts';
 import type { WriteAskSends } from './writeAskSends.ts';
 
 export interface StartedOutside {
   readonly writeAskSends: WriteAskSends;
   readonly feedbackHost: FeedbackHost;
+  readonly integrationAsks: IntegrationAsks;
   readonly commandsServe: (part: CommandPart) => void;
   readonly tasks: Pick<TaskService, 'get'>;
   readonly ticker: Pick<SessionClock, 'now'>;
@@ -18,7 +20,7 @@ export interface StartedOutside {
 
 /** Has the captain's clicks send what they held. */
 export function startOutside(started: StartedOutside): void {
-  const { writeAskSends, feedbackHost, commandsServe, tasks, ticker, cardActions } = started;
+  const { writeAskSends, integrationAsks, feedbackHost, commandsServe, tasks, ticker, cardActions } = started;
   cardActions.carriesOut('request_write', writeAskSends.requestWrite);
   cardActions.serves(FEEDBACK_CARD, ({ id, taskId = '' }) =>
     writeAskSends.feedbackCardOf(taskId, id.slice(FEEDBACK_CARD.length)),
@@ -27,6 +29,10 @@ export function startOutside(started: StartedOutside): void {
     feedback: feedbackOps(feedbackHost, () => tasks.get(taskId), ticker.now),
   }));
   cardActions.serves(READER_CARD, ({ taskId = '' }) => writeAskSends.cardOf(taskId));
+  cardActions.serves(INTEGRATION_CARD, (card) =>
+    card.taskId === undefined ? integrationAsks.cardOf(card) : writeAskSends.cardOf(card.taskId),
+  );
+  integrationAsks.resume();
   writeAskSends.resume().catch((error: unknown) => {
     console.error('[outside] What the last run left could not be carried on:', error);
   });

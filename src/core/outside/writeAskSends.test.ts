@@ -33,6 +33,7 @@ function sendingHome() {
       },
     },
     web: { sendTaken: () => assert.fail('No page was asked for') },
+    integrations: { sendAsk: () => assert.fail('No integration was asked for') },
     buildRows: { answer: () => assert.fail('No work was proposed') },
     crewmateHears: ({ sent: { answers } }) => ({ alongside: () => void heard.push(answers) }),
     notify: (wake) => void wakes.push(wake),

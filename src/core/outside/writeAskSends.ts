@@ -1,29 +1,27 @@
 import type { Card } from '../../shared/cards/card.ts';
 import { FEEDBACK_CARD } from '../../shared/cards/ids.ts';
-import {
-  outsideAskGone,
-  outsideAskOfReader,
-  outsideNotSent,
-  outsideOpened,
-  outsideRefused,
-  outsideSent,
-  outsideUnknown,
-} from '../../shared/i18n/messages.ts';
+import { outsideAskGone, outsideAskOfReader } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
-import type { WriteOutcome } from '../../shared/records/taskDelivery.ts';
 import type { CardClick, ChoiceTaker, ClickOutcome } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
+import type { IntegrationCalls } from '../integrations/integrationCalls.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import {
   type AskChoice,
-  allowFieldOf,
   buttonSends,
+  carriesWords,
+  chosenOn,
+  type IntegrationPresses,
+  integrationApprovalCard,
+  integrationCardId,
+  integrationChoiceOf,
   isChoiceFor,
   readerApprovalCard,
+  shownOn,
 } from './approvalCard.ts';
 import type { BuildRows } from './buildRows.ts';
 import { feedbackCard } from './feedback/feedbackCard.ts';
@@ -31,6 +29,7 @@ import type { FeedbackWrite } from './feedback/feedbackHost.ts';
 import type { GithubGatewayService } from './githubGatewayService.ts';
 import { type HeldCall, heldCallOf, holdCall, type WriteAskSent, waitingCalls } from './heldCalls.ts';
 import type { ReaderWebService } from './readerWebService.ts';
+import { CUT_OFF, writeAnsweredWake, writeSentLine } from './writeAnswered.ts';
 
 export interface WriteAskSendsHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get' | 'listLive'>;
@@ -38,6 +37,7 @@ export interface WriteAskSendsHost {
   readonly gateway: Pick<GithubGatewayService, 'sendAsk'>;
   readonly web: Pick<ReaderWebService, 'sendTaken'>;
   readonly buildRows: Pick<BuildRows, 'answer'>;
+  readonly integrations: Pick<IntegrationCalls, 'sendAsk'>;
   /** Hands the task's crewmate a choice with all that the captain sent along. */
   readonly crewmateHears: ChoiceTaker;
   /** The steerwright hears of it. */
@@ -48,7 +48,6 @@ export interface WriteAskSendsHost {
 
 const NOT_NOW = 'The captain chose Not now. Nothing was sent.';
 const NEWER_FEEDBACK = 'A newer version took its place. Nothing was sent.';
-const CUT_OFF = 'The app ended before its answer came';
 
 /**
  * Has the captain's clicks send the calls that waited for them. The choice is kept with the click, and a call is taken off
@@ -61,25 +60,34 @@ export class WriteAskSends {
     this.#host = host;
   }
 
-  /** Shows the captain what a reader's task waits for, on one card. */
-  present(taskId: string): void {
+  /** Shows the captain what a task waits for, on one card of the app's, and answers its id. */
+  present(taskId: string): string {
+    const { hostCards } = this.#host;
     const card = this.cardOf(taskId);
-    if (card) this.#host.hostCards.raiseHostCard(card);
+    if (card) hostCards.raiseHostCard(card);
+    const id = card?.id ?? integrationCardId(taskId);
+    if (!card) hostCards.withdrawHostCard(id, 'nothing waits on it');
+    return id;
   }
 
+  /** All calls of a reader of strangers' words; of other work those of integrations, since its own cards ask for the rest. */
   cardOf(taskId: string): HostCard | undefined {
     const { tasks } = this.#host;
     const task = tasks.get(taskId);
-    const asks = waitingCalls(tasks, taskId);
-    if (task === undefined || asks.length === 0) return undefined;
-    return readerApprovalCard(task, asks, {
-      send: (click) => this.#choose(click, chosenOn(click, waitingCalls(tasks, taskId))),
-      nothingNow: (click) => {
-        const isShown = ({ id }: HeldCall) => click.card.body.includes(allowFieldOf(id));
-        const shown = waitingCalls(tasks, taskId).filter(isShown);
-        return this.#choose(click, new Map(shown.map(({ id }) => [id, 'deny'])));
-      },
-    });
+    if (task === undefined || isClosedTask(task)) return undefined;
+    const isReader = isUnsafeDataReader(task);
+    const asked = () => waitingCalls(tasks, taskId).filter(({ kind }) => isReader || kind === 'integration');
+    const asks = asked();
+    if (asks.length === 0) return undefined;
+    const presses: IntegrationPresses = {
+      choose: (askId, choice) => (click) => this.#choose(click, new Map([[askId, choice]])),
+      send: (click) => this.#choose(click, chosenOn(click, asked())),
+      nothingNow: (click) =>
+        this.#choose(click, new Map(shownOn(click, asked()).map(({ id }) => [id, 'deny']))),
+    };
+    if (isReader) return readerApprovalCard(task, asks, presses);
+    const calls = asks.filter((ask) => ask.kind === 'integration');
+    return integrationApprovalCard(integrationCardId(taskId), { kind: 'task', task }, calls, presses);
   }
 
   /** Keeps feedback on the app in the place of what the task kept of it before, and shows it to the captain. */
@@ -172,18 +180,21 @@ export class WriteAskSends {
       afterwards: async () => {
         await heard.afterwards?.();
         // Those without a choice go on waiting, on a card of their own.
-        if (isUnsafeDataReaderTask(tasks, taskId)) this.present(taskId);
+        this.present(taskId);
         for (const call of chosen) await this.#send(taskId, call, choices.get(call.id) ?? 'deny');
       },
     };
   }
 
   async #send(taskId: string, call: HeldCall, choice: AskChoice): Promise<void> {
-    const { tasks, gateway, web, buildRows } = this.#host;
+    const { tasks, gateway, web, buildRows, integrations } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined || isClosedTask(task)) return;
     if (call.kind === 'build') return buildRows.answer(taskId, call, choice);
-    if (call.kind === 'web') {
+    if (call.kind === 'integration') {
+      const caller = { kind: 'task', taskId } as const;
+      this.#told(taskId, call, await integrations.sendAsk(caller, call.id, integrationChoiceOf(choice)));
+    } else if (call.kind === 'web') {
       if (tasks.delivery.takeWriteAsk(taskId, call.id) === undefined) return;
       this.#told(taskId, call, await web.sendTaken(taskId, call, choice === 'once' ? 'once' : 'deny'));
     } else if (choice === 'once') {
@@ -195,56 +206,8 @@ export class WriteAskSends {
     }
   }
 
-  #told(taskId: string, { id, kind, call, place }: HeldCall, { outcome, answer }: WriteAskSent): void {
-    this.#host.tell(toldOf({ kind, call, place }, outcome), taskId);
-    this.#host.notify(
-      {
-        facts: {
-          kind: 'write-answered',
-          to: 'steerwright',
-          ask: id,
-          call,
-          place,
-          outcome: outcome.kind,
-          ...(outcome.kind === 'answered' ? { status: outcome.status } : { why: outcome.why }),
-          ...(answer !== undefined && { answer }),
-        },
-        once: `write-answered:${id}`,
-      },
-      taskId,
-    );
+  #told(taskId: string, { id, kind, call, place }: HeldCall, sent: WriteAskSent): void {
+    this.#host.tell(writeSentLine({ kind, call, place }, sent.outcome), taskId);
+    this.#host.notify(writeAnsweredWake({ id, call, place }, sent), taskId);
   }
-}
-
-function toldOf(
-  { kind, call, place }: Pick<HeldCall, 'call' | 'kind' | 'place'>,
-  outcome: WriteOutcome,
-): string {
-  if (outcome.kind === 'refused') return outsideNotSent({ call, place });
-  if (outcome.kind === 'unknown') return outsideUnknown({ call, place });
-  if (kind === 'web') return outsideOpened({ address: call.replace(/^GET /, '') });
-  const { status } = outcome;
-  return status >= 400
-    ? outsideRefused({ call, place, status: String(status) })
-    : outsideSent({ call, place });
-}
-
-function isUnsafeDataReaderTask(tasks: Pick<TaskService, 'get'>, taskId: string): boolean {
-  const task = tasks.get(taskId);
-  return task !== undefined && !isClosedTask(task) && isUnsafeDataReader(task);
-}
-
-/** Choices are for the app alone, and what the captain wrote with them is for the crewmate. */
-function carriesWords({ sent: { answers, notes, images, files } }: CardClick): boolean {
-  const isWritten = answers.some(({ written = '' }) => written !== '');
-  return isWritten || [notes, images, files].some(({ length }) => length > 0);
-}
-
-function chosenOn({ sent }: CardClick, asks: readonly HeldCall[]): ReadonlyMap<string, AskChoice> {
-  const choices = new Map<string, AskChoice>();
-  for (const ask of asks) {
-    const [choice] = sent.answers.find(({ name }) => name === allowFieldOf(ask.id))?.values ?? [];
-    if (isChoiceFor(ask, choice)) choices.set(ask.id, choice);
-  }
-  return choices;
 }

@@ -9,6 +9,12 @@ export const CORRECTION_CARD = 'card-correction-';
 /** Those that ask for what a reader of strangers' words would send or have done; the rest is the task's id. */
 export const READER_CARD = 'card-outside-asks-';
 
+/**
+ * Those that ask for calls of the captain's integrations; the rest names who asks: a task by its id, the steerwright, or
+ * one ask of a panel.
+ */
+export const INTEGRATION_CARD = 'card-integration-';
+
 /** Those that show a piece of feedback on the app; the rest is the held call's id. */
 export const FEEDBACK_CARD = 'card-feedback-';
 

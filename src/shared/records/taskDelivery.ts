@@ -44,8 +44,14 @@ export const captainAllowanceSchema = z.looseObject({
 
 /** What came of an outside write: "unknown" where it left and its answer never came. */
 const writeOutcomeSchema = z.discriminatedUnion('kind', [
-  z.looseObject({ kind: z.literal('answered'), status: z.number(), requestId: z.string().nullable() }),
-  z.looseObject({ kind: z.literal('refused'), why: z.string() }),
+  /** What isn't sent over HTTP has no status. */
+  z.looseObject({
+    kind: z.literal('answered'),
+    status: z.number().optional(),
+    requestId: z.string().nullable().optional(),
+  }),
+  /** `confirming`: what the service asks the captain first. */
+  z.looseObject({ kind: z.literal('refused'), why: z.string(), confirming: text }),
   z.looseObject({ kind: z.literal('unknown'), why: z.string() }),
 ]);
 export type WriteOutcome = z.infer<typeof writeOutcomeSchema>;

@@ -1,0 +1,191 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  connectedHome,
+  PANEL,
+  READER,
+  STEERWRIGHT,
+  TASK,
+} from '../../../test/standins/scriptedIntegrations.ts';
+import type { Card } from '../../shared/cards/card.ts';
+import { keptTitle } from '../../shared/cards/words.ts';
+import type { ClickOutcome } from '../cards/cardClick.ts';
+import type { HostCard } from '../cards/hostCard.ts';
+import type { IntegrationCaller } from '../integrations/integrationBinding.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+import { allowFieldOf } from './approvalCard.ts';
+import { IntegrationAsks } from './integrationAsks.ts';
+import { WriteAskSends } from './writeAskSends.ts';
+
+const CALLERS: readonly IntegrationCaller[] = [TASK, READER, STEERWRIGHT, PANEL];
+
+/** Cards as the captain has them, over real records: the calls of tasks, of the steerwright and of a panel. */
+function askingHome(context: Parameters<typeof connectedHome>[0]) {
+  const home = connectedHome(context);
+  const cards = new Map<string, HostCard>();
+  const wakes: TypedWake[] = [];
+  const told: string[] = [];
+  const { service: tasks } = home.tasks;
+  const shared = {
+    tasks,
+    hostCards: {
+      raiseHostCard: (card: HostCard) => void cards.set(card.id, card),
+      withdrawHostCard: (id: string) => void cards.delete(id),
+    },
+    notify: (wake: TypedWake) => void wakes.push(wake),
+    tell: (text: string) => void told.push(text),
+  };
+  /** The app, as each start builds it. */
+  const start = () => {
+    const integrations = home.start({
+      get tasks() {
+        return asks.tasks;
+      },
+      present: (...held) => asks.present(...held),
+      showOpenCard: (card) => asks.showOpenCard(card),
+      now: () => home.tasks.now,
+    });
+    const none = () => assert.fail('Only integrations are asked for');
+    const sends = new WriteAskSends({
+      ...shared,
+      ...{ integrations: integrations.calls, gateway: { sendAsk: none }, web: { sendTaken: none } },
+      ...{ buildRows: { answer: none }, crewmateHears: () => ({}) },
+    });
+    const asks: IntegrationAsks = new IntegrationAsks({
+      ...{ ...shared, integrations, presentTask: (taskId) => sends.present(taskId) },
+      ...{ isOpenCard: (card) => cards.has(card), showOpenCard() {}, panelTitle: () => 'Tokyo' },
+    });
+    return { integrations, sends, asks };
+  };
+  /** Keeps a press on the card that stands, and answers what follows it. */
+  const press = (
+    card: HostCard | undefined,
+    action: string,
+    choices: Readonly<Record<string, string>> = {},
+  ) => {
+    const pressed = card?.actions.find(({ id }) => id.startsWith(action));
+    assert.ok(card && pressed?.press, `${card?.title} has ${action}`);
+    const answers = Object.entries(choices).map(([ask, value]) => ({
+      ...{ name: allowFieldOf(ask), values: [value], changed: true },
+    }));
+    const outcome = pressed.press({
+      card: { id: card.id, taskId: card.taskId, body: card.body } as Card,
+      action: { id: pressed.id, label: '' },
+      by: 'captain',
+      sent: { answers, notes: [], images: [], files: [], fileWords: '' },
+    }) as ClickOutcome;
+    cards.delete(card.id);
+    outcome.alongside?.();
+    return async () => outcome.afterwards?.();
+  };
+  const only = () => [...cards.values()][0];
+  return Object.assign(home, { cards, wakes, told, restart: start, press, only });
+}
+
+test('a click runs a kept call once, whoever asked, and tells what came of it', async (context) => {
+  const home = askingHome(context);
+  const { integrations } = home.restart();
+  for (const caller of CALLERS) {
+    for (const list of [home.sent, home.wakes, home.told]) list.length = 0;
+    const call = {
+      integration: 'Notes',
+      action: 'write',
+      input: { text: '<b>' },
+      reason: 'They <i>asked</i>.',
+    };
+    const { text } = await integrations.for(caller).call(call);
+    assert.match(text, /waits as ask .* on the app's own card/);
+    const card = home.only();
+    assert.match(
+      card?.body ?? '',
+      /Sends something to other people.*They &lt;i&gt;asked.*<dd>&lt;b&gt;<\/dd>/s,
+    );
+    const asked = /name="ask-([\w-]+)"/.exec(card?.body ?? '')?.[1];
+    const after =
+      caller === READER ? home.press(card, 'send', { [asked ?? '']: 'once' }) : home.press(card, 'once');
+    await Promise.all([after(), after().catch(() => {})]);
+    assert.deepEqual(home.sent, [['mcp-notes', 'write', { text: '<b>' }]]);
+    assert.equal(home.told[0], 'Sent write to Notes');
+    const [wake] = home.wakes;
+    assert.equal(wake?.facts.kind, caller === PANEL ? undefined : 'write-answered');
+    assert.equal(home.cards.size, 0);
+  }
+});
+
+test('the card says what a call does, and whose word that is', async (context) => {
+  const home = askingHome(context);
+  const { integrations } = home.restart();
+  const bodyOf = async (integration: string) => {
+    await integrations.for(TASK).call({ integration, action: 'read' });
+    const card = home.only();
+    await home.press(card, 'deny')();
+    return card;
+  };
+  const github = await bodyOf('GitHub');
+  assert.deepEqual(github && keptTitle(github.title).title, 'Allow read on GitHub?');
+  assert.match(github?.body ?? '', /Reads and changes nothing\./);
+  const notes = await bodyOf('Notes');
+  assert.match(notes?.body ?? '', /Notes says that this reads and changes nothing\./);
+  assert.doesNotMatch(notes?.body ?? '', />Reads and changes nothing/);
+  assert.deepEqual(home.sent, []);
+});
+
+test('several calls stand on one card, and what got no choice goes on waiting', async (context) => {
+  const home = askingHome(context);
+  const { integrations } = home.restart();
+  for (const caller of [TASK, STEERWRIGHT]) {
+    home.sent.length = 0;
+    for (const action of ['read', 'write'])
+      await integrations.for(caller).call({ integration: 'GitHub', action });
+    const card = home.only();
+    const [read = '', write = ''] = [...(card?.body ?? '').matchAll(/name="ask-([\w-]+)" value="once"/g)].map(
+      ([, id]) => id,
+    );
+    await home.press(card, 'send', { [write]: 'always' })();
+    assert.deepEqual(home.sent, [['github-github', 'write', {}]]);
+    assert.ok(home.only()?.actions.some(({ id }) => id === `once-${read}`));
+    await home.press(home.only(), 'deny')();
+    assert.equal(home.cards.size, 0);
+    integrations.setRule('github-github', 'write', false);
+  }
+});
+
+test('after a kill what was never taken is asked or sent, and what may have left is told as unknown', async (context) => {
+  const home = askingHome(context);
+  const call = { integration: 'GitHub', action: 'write' };
+  for (const caller of [TASK, STEERWRIGHT, PANEL]) {
+    const asked = caller === PANEL ? { ...call, integration: 'Notes' } : call;
+    const first = home.restart();
+    await first.integrations.for(caller).call(asked);
+    // The app ends right after the click was kept.
+    home.press(home.only(), 'once');
+    const second = home.restart();
+    second.asks.resume();
+    await second.sends.resume();
+    assert.equal(home.sent.length, caller === TASK ? 1 : 0);
+    if (caller === TASK) await second.integrations.for(caller).call(asked);
+    home.sent.length = 0;
+    home.told.length = 0;
+
+    // The app ends while the service works.
+    const { promise: left, resolve } = Promise.withResolvers<void>();
+    const { answer } = home;
+    home.answer = () => {
+      resolve();
+      return new Promise(() => {});
+    };
+    void home.press(home.only(), 'once')();
+    await left;
+    home.answer = answer;
+    const third = home.restart();
+    for (const _ of [1, 2]) {
+      third.asks.resume();
+      await third.sends.resume();
+    }
+    assert.equal(home.sent.length, 1);
+    assert.equal(home.told.length, 1);
+    assert.match(home.told[0] ?? '', /no answer came\. It may have taken effect/);
+    assert.equal(home.cards.size, 0);
+    home.sent.length = 0;
+  }
+});
