@@ -24,6 +24,8 @@ const REACHED: Readonly<Record<Reach, ReadonlySet<AddressKind>>> = {
 /** The longest answer, and the longest single message of a stream that goes on. */
 const ANSWER_MAX_BYTES = 64 * 1024 * 1024;
 
+const ALIVE_MS = 30_000;
+
 /** Why there is no answer. Only after "dropped" may the request have arrived. */
 export type FetchFailure = 'address' | 'unreachable' | 'redirected' | 'dropped';
 
@@ -127,6 +129,8 @@ function answered(
   let isConnected = false;
   const give = () => request.destroy();
   request.on('socket', (socket) => {
+    // Whoever only listens would never hear that the other side is gone.
+    socket.setKeepAlive(true, ALIVE_MS);
     socket.once(isSecure ? 'secureConnect' : 'connect', () => {
       isConnected = true;
     });

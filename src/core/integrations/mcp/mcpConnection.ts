@@ -59,6 +59,8 @@ export interface McpHearing {
   readonly toolsChanged?: () => void;
   /** The connection is gone, whoever ended it. */
   readonly closed?: () => void;
+  /** Something of it broke, and may come back by itself. */
+  readonly troubled?: () => void;
 }
 
 export interface McpAddress {
@@ -97,9 +99,18 @@ export async function connectMcpAddress(
       authProvider: { token: signIn.key, onUnauthorized: ({ response }) => signIn.renew(response) },
     }),
   });
-  const connection = await connectMcp(transport, { hearing, signal });
+  const troubled = Promise.withResolvers<void>();
+  const connection = await connectMcp(transport, {
+    hearing: { ...hearing, troubled: troubled.resolve },
+    signal,
+  });
   return {
     ...connection,
+    listen: async (uris) => {
+      const heard = await connection.listen(uris);
+      // An older server tells on a stream of its own, whose end nobody hears of.
+      return connection.isModern ? heard : { ended: troubled.promise };
+    },
     close: async () => {
       // Older servers keep a session until they hear this.
       if (transport.sessionId)
@@ -147,6 +158,7 @@ export async function connectMcp(
   );
   client.setNotificationHandler('notifications/tools/list_changed', () => hearing.toolsChanged?.());
   client.onclose = () => hearing.closed?.();
+  client.onerror = () => hearing.troubled?.();
   try {
     const connected = client.connect(transport, { timeout: CONNECT_LIMIT_MS, ...(prior && { prior }) });
     await orAborted(connected, signal);

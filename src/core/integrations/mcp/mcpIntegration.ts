@@ -227,7 +227,7 @@ export class McpIntegration implements IntegrationBinding {
       saved,
       isKept,
       link: new McpLink({
-        connect: (hearing) => this.#connect(server, hearing),
+        connect: (hearing, signal) => this.#connect(server, hearing, signal),
         list: (connection) => this.#list(server, connection),
         resources: () => server.saved.resources.map(({ uri }) => uri),
         now: this.#host.now,
@@ -239,12 +239,12 @@ export class McpIntegration implements IntegrationBinding {
     return server;
   }
 
-  async #connect(server: McpServer, hearing: McpHearing): Promise<McpConnection> {
+  async #connect(server: McpServer, hearing: McpHearing, signal: AbortSignal): Promise<McpConnection> {
     const { id, name, network = 'public', endsAtProbe = false } = server.saved;
     const runs = await openLineKeys(this.#host.keys, name, server.saved.runs);
     if ('command' in runs) {
       const start = () => new McpProgram(runs, id, this.#host.programs);
-      const found = await connectMcpProgram(start, { hearing, endsAtProbe });
+      const found = await connectMcpProgram(start, { hearing, endsAtProbe, signal });
       if (found.endsAtProbe !== endsAtProbe) this.#save(server, { endsAtProbe: found.endsAtProbe });
       return found.connection;
     }
@@ -253,6 +253,7 @@ export class McpIntegration implements IntegrationBinding {
     return connectMcpAddress(
       {
         ...runs,
+        signal,
         fetch: checkedFetch({ reach: network, ...(resolve && { resolve }) }),
         signIn: {
           key: async () => server.made?.keys.access ?? kept.key(),

@@ -7,7 +7,7 @@ import { McpError } from './mcpFailure.ts';
 
 export interface McpLinkHost {
   /** Starts the server, or reaches it. */
-  readonly connect: (hearing: McpHearing) => Promise<McpConnection>;
+  readonly connect: (hearing: McpHearing, signal: AbortSignal) => Promise<McpConnection>;
   /** Hears what a server can do, whenever that may have changed. */
   readonly list: (connection: McpConnection) => Promise<void>;
   readonly resources: () => readonly string[];
@@ -15,6 +15,9 @@ export interface McpLinkHost {
   /** Its health differs. */
   readonly changed: () => void;
 }
+
+/** The captain removed the server, or the app ends. */
+const GONE = new McpError('unreachable', 'The server was let go.');
 
 interface ResourceChange {
   readonly number: number;
@@ -27,7 +30,7 @@ export class McpLink {
   #connection: Promise<McpConnection> | undefined;
   /** Which connection counts. */
   #line: symbol | undefined;
-  #isStopped = false;
+  readonly #stop = new AbortController();
   #listening: Promise<void> | undefined;
   /** Begins anew whenever nobody can say what changed since. */
   #generation = newGeneration();
@@ -79,13 +82,13 @@ export class McpLink {
   }
 
   async stop(): Promise<void> {
-    this.#isStopped = true;
+    this.#stop.abort(GONE);
     const connection = await this.#connection?.catch(() => undefined);
     await connection?.close();
   }
 
   #connected(): Promise<McpConnection> {
-    if (this.#isStopped) return Promise.reject(new McpError('unreachable', 'The server was removed.'));
+    if (this.#stop.signal.aborted) return Promise.reject(GONE);
     this.#connection ??= this.#connect();
     return this.#connection;
   }
@@ -95,10 +98,10 @@ export class McpLink {
     const line = Symbol('line');
     this.#line = line;
     try {
-      const connection = await this.#host.connect(this.#hearing(line));
+      const connection = await this.#host.connect(this.#hearing(line), this.#stop.signal);
       try {
         await this.#host.list(connection);
-        if (this.#isStopped) throw new McpError('unreachable', 'The server was removed.');
+        this.#stop.signal.throwIfAborted();
       } catch (error) {
         void connection.close();
         throw error;
@@ -182,7 +185,10 @@ export class McpLink {
       const { ended } = await connection.listen(this.#host.resources());
       const own = this.#listening;
       void ended.then(() => {
-        if (this.#listening === own) this.#deaf();
+        if (this.#listening !== own) return;
+        // With an older server everything begins anew. What still waits for its answer gets it on the old line.
+        if (connection.isModern) this.#deaf();
+        else this.#lost();
       });
     } catch (error) {
       this.#listening = undefined;

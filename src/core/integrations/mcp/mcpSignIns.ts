@@ -75,6 +75,8 @@ export class McpSignIns {
   readonly #host: McpSignInsHost;
   readonly #store: McpSignInStore;
   readonly #access = new Map<string, AccessKey>();
+  /** New lasting keys that Secrets couldn't take yet. */
+  readonly #unsaved = new Map<string, string>();
 
   constructor(host: McpSignInsHost) {
     this.#host = host;
@@ -115,7 +117,7 @@ export class McpSignIns {
 
   /** Keeps a sign-in that has proved itself, in the place of the server's earlier one. */
   async keep(
-    { id, name }: Pick<McpSignInTarget, 'id' | 'name'>,
+    { id, name, network }: Pick<McpSignInTarget, 'id' | 'name' | 'network'>,
     { server, keys }: MadeSignIn,
     /** Whoever cancels until now gets nothing kept. */
     signal: AbortSignal,
@@ -138,8 +140,10 @@ export class McpSignIns {
       await forgetKeys(this.#host.keys, kept);
       throw error;
     }
+    const access = this.#access.get(id)?.value;
     this.#hold(id, keys);
-    if (before) void forgetKeys(this.#host.keys, keysOf(before)).catch(() => {});
+    const reason = `Ambrovex tells ${name} to forget the sign-in you replaced.`;
+    if (before) void this.#end(before, { name, network, access, reason }).catch(() => {});
   }
 
   /** Lets the server forget keys that nobody keeps. */
@@ -169,25 +173,43 @@ export class McpSignIns {
     const signIn = this.#store.read()?.find((one) => one.id === id);
     const access = this.#access.get(id)?.value;
     this.#access.delete(id);
+    this.#unsaved.delete(id);
     if (!signIn) return;
     this.#store.change((all) => all.filter((one) => one.id !== id));
-    const { keys } = this.#host;
-    try {
-      if (signIn.endpoints.revocation_endpoint !== undefined) {
-        const reason = `Ambrovex tells ${name} to forget the sign-in you removed.`;
-        const lasting = signIn.key && (await readKey(keys, signIn.key, name, reason));
-        const server = await this.#serverOf(signIn, name);
-        const fetch = checkedFetch({ reach: network, ...this.#resolves() });
-        for (const key of [access, lasting]) if (key) await revokeKey(server, key, fetch);
-      }
-    } finally {
-      await forgetKeys(keys, keysOf(signIn));
-    }
+    const reason = `Ambrovex tells ${name} to forget the sign-in you removed.`;
+    await this.#end(signIn, { name, network, access, reason });
   }
 
   /** At launch: forgets the sign-ins whose servers an earlier build removed. */
   async forgetAllBut(servers: ReadonlySet<string>): Promise<void> {
     for (const { id } of this.#store.read() ?? []) if (!servers.has(id)) await this.forget(id, id, 'public');
+  }
+
+  /** Tells the server to forget the keys of a sign-in that is on no record any more. Secrets does so in any case. */
+  async #end(
+    signIn: McpSavedSignIn,
+    {
+      name,
+      network,
+      access,
+      reason,
+    }: {
+      readonly name: string;
+      readonly network: Reach;
+      readonly access: string | undefined;
+      readonly reason: string;
+    },
+  ): Promise<void> {
+    const { keys } = this.#host;
+    try {
+      if (signIn.endpoints.revocation_endpoint === undefined) return;
+      const lasting = signIn.key && (await readKey(keys, signIn.key, name, reason));
+      const server = await this.#serverOf(signIn, name);
+      const fetch = checkedFetch({ reach: network, ...this.#resolves() });
+      for (const key of [access, lasting]) if (key) await revokeKey(server, key, fetch);
+    } finally {
+      await forgetKeys(keys, keysOf(signIn));
+    }
   }
 
   #resolves(): { readonly resolve?: Resolver } {
@@ -205,7 +227,7 @@ export class McpSignIns {
     const signIn = this.#store.read()?.find((one) => one.id === id);
     this.#access.delete(id);
     if (signIn?.key === undefined) throw new McpError('sign-in', SIGN_IN_AGAIN);
-    const released = await readKey(keys, signIn.key, name);
+    const released = this.#unsaved.get(id) ?? (await readKey(keys, signIn.key, name));
     if (released === undefined) {
       throw new McpError('unreachable', 'Secrets can not give out the key of this sign-in now.');
     }
@@ -213,18 +235,34 @@ export class McpSignIns {
     try {
       const fetch = checkedFetch({ reach: network, ...this.#resolves() });
       const renewed = await renewKeys(server, released, fetch);
-      const isThere = this.#store.read()?.some((one) => one.key === signIn.key);
-      if (!isThere) throw new McpError('sign-in', SIGN_IN_AGAIN);
-      if (renewed.lasting !== undefined && renewed.lasting !== released) {
-        await keepKey(keys, name, renewed.lasting, { keptFor: 'sign-in', replaces: signIn.key });
+      if (!this.#holdsKey(signIn.key)) {
+        await this.disown({ server, keys: renewed }, network);
+        throw new McpError('sign-in', SIGN_IN_AGAIN);
       }
       this.#hold(id, renewed);
+      await this.#keepNew(id, name, signIn.key, renewed.lasting ?? this.#unsaved.get(id));
       return renewed.access;
     } catch (error) {
       if (error instanceof McpError) throw error;
       if (error instanceof SignInRefusedError) throw new McpError('sign-in', SIGN_IN_AGAIN);
       throw new McpError('unreachable', 'The sign-in could not be renewed now.');
     }
+  }
+
+  /** The server may take the earlier lasting key no longer, so until Secrets has the new one, it stays here. */
+  async #keepNew(id: string, name: string, ref: string, lasting: string | undefined): Promise<void> {
+    if (lasting === undefined) return;
+    this.#unsaved.set(id, lasting);
+    const kept = await this.#host.keys
+      .keepHidden(name, lasting, { keptFor: 'sign-in', replaces: ref })
+      .catch(() => undefined);
+    if (kept !== undefined) this.#unsaved.delete(id);
+    // The captain may have removed the server meanwhile.
+    if (!this.#holdsKey(ref)) await this.#host.keys.forgetHidden(ref);
+  }
+
+  #holdsKey(ref: string): boolean {
+    return this.#store.read()?.some(({ key }) => key === ref) === true;
   }
 
   async #serverOf(signIn: McpSavedSignIn, name: string): Promise<SignInServer> {
