@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ActionActor, CaptainActor } from '../shared/actions/actor.ts';
 import { listsChange } from '../shared/contract/contractChanges.ts';
+import type { Through } from '../shared/records/through.ts';
 
 export type { ActionActor, CaptainActor, SteerwrightActor } from '../shared/actions/actor.ts';
 
@@ -67,6 +68,12 @@ function asAsked<Result>(asking: Asking, work: () => Result): Result {
 export function askedFromAView(): boolean {
   const actor = currentActor();
   return actor?.kind === 'captain' && actor.view !== undefined;
+}
+
+/** The mark of what the captain says and chooses in a terminal; nothing for what comes from a window. */
+export function askedThrough(): Through | undefined {
+  const actor = currentActor();
+  return actor?.kind === 'captain' ? actor.through : undefined;
 }
 
 /** Whether the view that asks listed a named change of the contract in its hello. */

@@ -12,7 +12,9 @@ import {
 } from '../../shared/i18n/messages.ts';
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
+import type { Through } from '../../shared/records/through.ts';
 import { isFeedbackRequest } from '../../shared/words/feedbackRequest.ts';
+import { askedThrough } from '../actor.ts';
 import { type MessageFile, withPastedFiles } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -33,6 +35,7 @@ export interface CardReplyTurn {
   readonly notes: readonly CardNote[];
   readonly images: readonly TurnImage[];
   readonly messageFiles: readonly MessageFile[];
+  readonly through?: Through;
 }
 
 /** What a reply sets off. */
@@ -108,14 +111,17 @@ export class CardReplies {
     const captainText = reply.text.trim();
     const messageFiles: MessageFile[] = [];
     const text = withPastedFiles(captainText, files, messageFiles, overflow);
+    const through = askedThrough();
+    const marked = through && { through };
     const { alongside, afterwards } = await read({
-      ...{ card, captainText, notes, images, messageFiles },
+      ...{ card, captainText, notes, images, messageFiles, ...marked },
       text: withSettings(text, card, settings),
     });
     const details = {
       ...(text !== captainText && { captainText }),
       ...(notes.length > 0 && { notes }),
       ...(settings.length > 0 && { settings }),
+      ...marked,
     };
     const line = cards.addMessage(card.id, 'captain', text, details, ({ id }) => {
       alongside?.(id);

@@ -1,4 +1,6 @@
 import type { TakeBackResult } from '../../shared/records/conversation.ts';
+import type { Through } from '../../shared/records/through.ts';
+import { askedThrough } from '../actor.ts';
 import { type PreparedTurn, prepareComposerTurn } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { TagChecks } from '../decisions/tagging/tagChecks.ts';
@@ -9,7 +11,7 @@ import type { ConversationThread } from './conversationThread.ts';
 
 export interface ConversationServices {
   readonly steerwright: {
-    converse(message: PreparedTurn): Promise<void>;
+    converse(message: PreparedTurn & { readonly through?: Through }): Promise<void>;
     takeBack(askId: string): TakeBackResult;
     isBusy(): boolean;
     isFolding(): boolean;
@@ -27,7 +29,12 @@ export function conversationHandlers(services: ConversationServices) {
       const { suggestTags, ...message } = prepareComposerTurn(turn, overflow);
       const notes =
         suggestTags === undefined ? [] : [tagSuggestionNote(tagChecks.suggestionFacts(suggestTags))];
-      await steerwright.converse({ ...message, text: [message.text, ...notes].join('\n\n') });
+      const through = askedThrough();
+      await steerwright.converse({
+        ...message,
+        text: [message.text, ...notes].join('\n\n'),
+        ...(through && { through }),
+      });
       return OK;
     },
     'amx:conversation:take-back': (askId) => steerwright.takeBack(askId),

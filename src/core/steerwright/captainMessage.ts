@@ -25,6 +25,6 @@ export interface CaptainMessage extends MessagePlace {
 /** The captain's words under a card, which the steerwright answers. */
 export interface CardReply
   extends Required<Pick<CaptainMessage, 'text' | 'captainText' | 'messageFiles'>>,
-    Pick<CaptainMessage, 'images' | 'notes'> {
+    Pick<CaptainMessage, 'images' | 'notes' | 'through'> {
   readonly card: Pick<Card, 'id' | 'taskId'>;
 }

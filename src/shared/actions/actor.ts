@@ -1,4 +1,6 @@
-/** The person: at this computer's window, at a paired view or at the phone. */
+import type { Through } from '../records/through.ts';
+
+/** The person: at this computer's window, at a paired view, at the phone or in a terminal. */
 export interface CaptainActor {
   readonly kind: 'captain';
   /** The paired view or phone that asked. */
@@ -9,6 +11,8 @@ export interface CaptainActor {
   readonly viewChanges?: readonly string[];
   /** The panel that the click came from. */
   readonly panel?: string;
+  /** Their own command asked, not a window. */
+  readonly through?: Through;
 }
 
 export interface SteerwrightActor {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { throughSchema } from '../records/through.ts';
 import { cardAnswerSchema, cardAnswersSchema } from './answers.ts';
 import { CARD_AUTHORS, cardSchema } from './card.ts';
 import { cardNotesSchema } from './notes.ts';
@@ -31,6 +32,7 @@ export const cardMessageSchema = z.object({
   notes: cardNotesSchema.optional(),
   /** What the captain had set in the card's preview. */
   settings: cardAnswersSchema.optional(),
+  through: throughSchema.optional(),
   /** A writer other than the card's author. */
   contributor: z
     .object({ actor: z.enum(CARD_AUTHORS), taskId: z.string().optional(), label: z.string() })

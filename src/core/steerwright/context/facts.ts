@@ -7,6 +7,7 @@ import { currentLanguage, languageForModels } from '../../../shared/i18n/languag
 import type { AskRecord } from '../../../shared/records/ask.ts';
 import type { QuotaSnapshotView } from '../../../shared/records/quota.ts';
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { CAPTAIN_COMMAND } from '../../../shared/records/through.ts';
 import { isFeedbackRequest } from '../../../shared/words/feedbackRequest.ts';
 import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -62,7 +63,9 @@ export interface MessagePlace {
   readonly visibleCardId?: string | undefined;
   readonly pastCardId?: string | undefined;
   /** The messages of the turn; some may stand in the thread of a card. */
-  readonly messages?: readonly Pick<AskRecord, 'text' | 'typedUnder'>[] | undefined;
+  readonly messages?:
+    | readonly (Pick<AskRecord, 'text' | 'typedUnder'> & Partial<Pick<AskRecord, 'through'>>)[]
+    | undefined;
   /** A picture of the message could not be kept. */
   readonly picturesDropped?: boolean | undefined;
   /** A turn that the app's end cut off had begun with some of what this one serves. */
@@ -157,6 +160,12 @@ export function messageFacts(
           : [];
       });
       return replies.length === 0 ? undefined : replies;
+    },
+    sent_through: () => {
+      const sent = messages.filter(({ through }) => through);
+      if (sent.length === 0) return undefined;
+      const quoted = sent.map(({ text }) => `"${excerpt(text, REPLY_LIMIT)}"`).join(', ');
+      return `${quoted}: ${CAPTAIN_COMMAND}, the captain's own command, which they or a program of theirs ran`;
     },
     pictures: () => (picturesDropped ? PICTURES_DROPPED : undefined),
     feedback: () =>

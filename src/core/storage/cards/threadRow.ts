@@ -25,10 +25,11 @@ const detailsSchema = cardMessageSchema.pick({
   contributor: true,
   answersMessage: true,
   clarification: true,
+  through: true,
 });
 
 export function messageColumns(line: NewCardMessage, now: number): Record<string, SQLInputValue> {
-  const { notes, settings, contributor, answersMessage, clarification } = line;
+  const { notes, settings, contributor, answersMessage, clarification, through } = line;
   return {
     card_id: line.cardId,
     who: line.who,
@@ -36,7 +37,7 @@ export function messageColumns(line: NewCardMessage, now: number): Record<string
     at: line.at ?? now,
     captain_text: line.captainText ?? null,
     revision_json: line.revision === undefined ? null : JSON.stringify(line.revision),
-    details_json: JSON.stringify({ notes, settings, contributor, answersMessage, clarification }),
+    details_json: JSON.stringify({ notes, settings, contributor, answersMessage, clarification, through }),
   };
 }
 

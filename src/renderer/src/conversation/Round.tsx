@@ -8,11 +8,12 @@ import {
   conversationReverted,
 } from '../../../shared/i18n/messages.ts';
 import type { ConversationRound } from '../../../shared/records/conversation.ts';
+import { throughWords } from '../../../shared/words/throughWords.ts';
 import { Disclosure } from '../design/index.ts';
 import { AnswerWords } from './answer/AnswerWords.tsx';
 import { CardTile } from './CardTile.tsx';
 import { RoundMark } from './RoundMark.tsx';
-import { captainWords, type RoundReply, replyOf, throughWords } from './roundWords.ts';
+import { captainWords, type RoundReply, replyOf } from './roundWords.ts';
 
 type RoundOf<Kind extends ConversationRound['kind']> = Extract<ConversationRound, { readonly kind: Kind }>;
 

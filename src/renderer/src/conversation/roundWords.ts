@@ -1,10 +1,5 @@
-import {
-  conversationFromCommand,
-  conversationWorking,
-  steerwrightPictureOnly,
-} from '../../../shared/i18n/messages.ts';
+import { conversationWorking, steerwrightPictureOnly } from '../../../shared/i18n/messages.ts';
 import type { ConversationRound, LastTurnRound } from '../../../shared/records/conversation.ts';
-import { CAPTAIN_COMMAND } from '../../../shared/records/through.ts';
 
 /** How the steerwright's side of a round stands. */
 export interface RoundReply {
@@ -18,11 +13,6 @@ export interface RoundReply {
 /** The captain's words; a message that was only pictures has none of its own. */
 export function captainWords({ you }: Pick<LastTurnRound, 'you'>): string {
   return you.trim() === '' ? steerwrightPictureOnly() : you;
-}
-
-/** Where words came from, unless a window sent them. */
-export function throughWords({ through }: Pick<LastTurnRound, 'through'>): string | undefined {
-  return through && conversationFromCommand({ command: CAPTAIN_COMMAND });
 }
 
 /**

@@ -1,9 +1,10 @@
 import { useMemo } from 'react';
 import { conversationReverted } from '../../../shared/i18n/messages.ts';
 import type { ConversationRound } from '../../../shared/records/conversation.ts';
+import { throughWords } from '../../../shared/words/throughWords.ts';
 import { CardGlyph } from '../conversation/CardGlyph.tsx';
 import { RoundMark } from '../conversation/RoundMark.tsx';
-import { captainWords, type RoundReply, throughWords } from '../conversation/roundWords.ts';
+import { captainWords, type RoundReply } from '../conversation/roundWords.ts';
 import { useRestWords } from '../design/index.ts';
 import { RevertControl } from './RevertControl.tsx';
 import { useLeaving } from './useLeaving.ts';

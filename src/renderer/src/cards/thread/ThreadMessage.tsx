@@ -11,6 +11,7 @@ import {
   cardViewRevisedBy,
   cardViewWrittenBy,
 } from '../../../../shared/i18n/messages.ts';
+import { throughWords } from '../../../../shared/words/throughWords.ts';
 import { lineWords } from './lineWords.ts';
 import { NoteChips } from './NoteChips.tsx';
 import { ReplySettings } from './ReplySettings.tsx';
@@ -29,11 +30,13 @@ export interface ThreadMessageProps {
 /** One line of a card's thread. */
 export function ThreadMessage({ message, card, onTarget }: ThreadMessageProps) {
   const { who, text, at, notes = [], settings = [], contributor, clarification, revision } = message;
+  const through = throughWords(message);
   const writtenBy = revision ? cardViewRevisedBy : cardViewWrittenBy;
   return (
     <article className="card-message" data-who={who}>
       <header>
         <span className="card-message-who">{voiceWord(who)}</span>
+        {through !== undefined && <span data-through>{through}</span>}
         <time dateTime={new Date(at).toISOString()}>{formatTime(at)}</time>
       </header>
       {contributor && contributor.actor !== card.author && (
