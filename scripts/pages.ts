@@ -147,6 +147,7 @@ const BUNDLES: readonly Bundle[] = [
         'axi/ambrovex-feedback-axi': './src/axi/feedback.ts',
         'axi/ambrovex-load-axi': './src/axi/load.ts',
         'axi/ambrovex-integrations-axi': './src/axi/integrations.ts',
+        'axi/ambrovex-axi': './src/main/captain/captainProgram.ts',
       },
     },
   },

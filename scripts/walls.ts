@@ -55,7 +55,7 @@ const HOUSES: readonly House[] = [
   { folder: 'src/core', mayImport: ['src/shared'] },
   { folder: WEBVIEW_PAGE, mayImport: ['src/shared'] },
   { folder: 'src/main/webview', mayImport: ['src/shared', WEBVIEW_PAGE] },
-  { folder: 'src/main', mayImport: ['src/core', 'src/shared', 'src/main/webview'] },
+  { folder: 'src/main', mayImport: ['src/core', 'src/shared', 'src/main/webview', 'src/axi'] },
   // Commands in the tasks' shells, each bundled into one file.
   { folder: 'src/axi', mayImport: ['src/shared'] },
   { folder: 'src/preload', mayImport: ['src/shared', WEBVIEW_PAGE] },

@@ -24,7 +24,9 @@ export interface Words {
   readonly plain: readonly string[];
   /** All after `--`. */
   readonly rest: readonly string[];
+  /** The last one given. */
   flag(name: string): string | undefined;
+  flags(name: string): readonly string[];
   has(name: string): boolean;
 }
 
@@ -34,7 +36,8 @@ export function readWords(
   valued: readonly string[],
   switches: readonly string[] = [],
 ): Words {
-  const flags = new Map<string, string>();
+  const flags = new Map<string, readonly string[]>();
+  const give = (name: string, value: string) => flags.set(name, [...(flags.get(name) ?? []), value]);
   const plain: string[] = [];
   const end = words.indexOf('--');
   const own = end < 0 ? words : words.slice(0, end);
@@ -42,18 +45,19 @@ export function readWords(
     const word = own[at] ?? '';
     const [, name, joined] = /^--([a-z][a-z-]*)(?:=([\s\S]*))?$/.exec(word) ?? [];
     if (name === undefined) plain.push(word);
-    else if (switches.includes(name) && joined === undefined) flags.set(name, '');
+    else if (switches.includes(name) && joined === undefined) give(name, '');
     else if (valued.includes(name)) {
       const value = joined ?? own[at + 1];
       if (value === undefined) throw new InvalidUseError(`--${name} needs a value`);
       if (joined === undefined) at += 1;
-      flags.set(name, value);
+      give(name, value);
     } else throw new InvalidUseError(`There is no flag ${word}`);
   }
   return {
     plain,
     rest: end < 0 ? [] : words.slice(end + 1),
-    flag: (name) => flags.get(name),
+    flag: (name) => flags.get(name)?.at(-1),
+    flags: (name) => flags.get(name) ?? [],
     has: (name) => flags.has(name),
   };
 }
@@ -75,14 +79,18 @@ export function printReply(reply: ChannelReply): Printed {
   return printAnswer(reply.answer);
 }
 
-export function printAnswer({ data, text, refused }: ChannelAnswer): Printed {
+export function printAnswer({ data, text, refused }: ChannelAnswer, asJson = false): Printed {
   if (refused)
-    return printError(text ?? 'The request was refused.', 'REFUSED', refused === 'invalid' ? 2 : 1);
-  return { text: data === undefined ? `${text ?? ''}\n` : `${encode(data)}\n`, exitCode: 0 };
+    return printError(text ?? 'The request was refused.', 'REFUSED', refused === 'invalid' ? 2 : 1, asJson);
+  return { text: data === undefined ? `${text ?? ''}\n` : written(data, asJson), exitCode: 0 };
 }
 
-export function printError(error: string, code: string, exitCode: 1 | 2 = 1): Printed {
-  return { text: `${encode({ error, code })}\n`, exitCode };
+export function printError(error: string, code: string, exitCode: 1 | 2 = 1, asJson = false): Printed {
+  return { text: written({ error, code }, asJson), exitCode };
+}
+
+function written(data: unknown, asJson: boolean): string {
+  return `${asJson ? JSON.stringify(data, null, 2) : encode(data)}\n`;
 }
 
 /** Runs one command line, and ends the process as it ended. */

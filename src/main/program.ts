@@ -40,8 +40,9 @@ interface Manifest {
   readonly releases?: ReleaseSource;
 }
 
-export function thisProgram(): Program {
-  const manifest: Manifest = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'));
+/** `root` is the app's own folder. */
+export function thisProgram(root = new URL('../../', import.meta.url)): Program {
+  const manifest: Manifest = JSON.parse(readFileSync(new URL('package.json', root), 'utf8'));
   return {
     args: process.argv.slice(1),
     version: manifest.version,

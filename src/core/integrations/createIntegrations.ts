@@ -2,10 +2,15 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
+import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { AppKeys } from '../secrets/contract.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { PageOpener } from '../windows/openExternal.ts';
+import { codeHosts } from './codeHosts.ts';
+import type { GithubCalls } from './githubActions.ts';
+import { inboxBinding } from './inbox/inboxBinding.ts';
+import { InboxNotes } from './inbox/inboxNotes.ts';
 import type { IntegrationAskHost } from './integrationAskStore.ts';
 import type { IntegrationBinding } from './integrationBinding.ts';
 import { IntegrationsService } from './integrationsService.ts';
@@ -22,20 +27,24 @@ export interface IntegrationsGround {
   readonly savedOutsideData: SavedOutsideData;
   readonly appKeys: AppKeys;
   readonly agentPrograms: AgentPrograms;
+  readonly forgeSignIns: ForgeSignIns;
   readonly closing: AsyncDisposableStack;
 }
 
 export interface IntegrationsAwaits {
   /** Holds calls until the captain's click, and shows them. */
   readonly integrationAsks: IntegrationAskHost;
+  readonly codeHostGateway: GithubCalls;
 }
 
 /** The outside services that the captain connected. */
 export function createIntegrations(ground: IntegrationsGround, later: () => IntegrationsAwaits) {
   const { paths, ticker, tasks, events, pages, savedOutsideData, closing } = ground;
+  const folder = dataPath(paths.userData, 'integrations');
+  const inboxNotes = new InboxNotes(folder, ticker.now);
   const integrations = new IntegrationsService({
-    folder: dataPath(paths.userData, 'integrations'),
-    bindings: bindingsOf(ground, later),
+    folder,
+    bindings: bindingsOf({ ...ground, inboxNotes }, later),
     asks: {
       get tasks() {
         return later().integrationAsks.tasks;
@@ -52,14 +61,19 @@ export function createIntegrations(ground: IntegrationsGround, later: () => Inte
     push: (view) => events.emit('amx:integrations', view),
   });
   closing.defer(() => integrations.dispose());
-  return { integrations };
+  return { integrations, inboxNotes };
 }
 
 /** Every kind of service, one a line. */
 function bindingsOf(
-  { paths, ticker, appKeys, agentPrograms }: IntegrationsGround,
-  _later: () => IntegrationsAwaits,
+  ground: IntegrationsGround & { readonly inboxNotes: InboxNotes },
+  later: () => IntegrationsAwaits,
 ): readonly IntegrationBinding[] {
+  const { paths, ticker, appKeys, agentPrograms, forgeSignIns, inboxNotes } = ground;
   const around = { folder: dataPath(paths.userData, 'integrations'), keys: appKeys, now: ticker.now };
-  return [new McpIntegration({ ...around, programs: agentPrograms })];
+  return [
+    new McpIntegration({ ...around, programs: agentPrograms }),
+    ...codeHosts({ signIns: forgeSignIns, github: () => later().codeHostGateway, now: ticker.now }),
+    inboxBinding(inboxNotes),
+  ];
 }

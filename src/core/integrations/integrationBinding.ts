@@ -49,6 +49,8 @@ export interface IntegrationConnection {
   /** The name that it has unless the captain gave it another. */
   readonly name: string;
   readonly account?: string;
+  /** The code host whose sign-in it is. */
+  readonly host?: string;
   readonly health: IntegrationHealth;
   readonly problem?: string;
   readonly actions: readonly IntegrationActionSpec[];

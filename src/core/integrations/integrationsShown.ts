@@ -9,13 +9,14 @@ export function rowView(
   { binding, connection, name, settings }: ConnectedRow,
   problem?: string,
 ): IntegrationRow {
-  const { id, account, health, client, actions, events = [] } = connection;
+  const { id, account, host, health, client, actions, events = [] } = connection;
   const matter = problem ?? connection.problem;
   return {
     id,
     kind: binding.kind,
     name,
     ...(account !== undefined && { account }),
+    ...(host !== undefined && { host }),
     health,
     ...(matter !== undefined && { problem: matter }),
     paused: settings.paused,

@@ -195,11 +195,13 @@ test('a task reads at most 200 times, and the steerwright has an allowance of it
   const before = github.requests.length;
   assert.match(await gateway.readForCrew('t', { path }), /200 GitHub calls/);
   assert.equal(github.requests.length, before);
-  assert.equal(JSON.parse(await gateway.readAsSeat({ path })).status, 200);
+  assert.equal(JSON.parse(await gateway.readAccount({ path })).status, 200);
   for (let look = 0; look < 200; look += 1) await gateway.readForLook(path);
   assert.equal(JSON.parse(await gateway.readForLook(path)).status, 200);
   const merge = { method: 'PUT', path: `${path}/pulls/1/merge` };
-  assert.match(await gateway.writeAsSeat(merge), /requires the merge card/);
+  const { ok, text } = await gateway.writeAccount(merge);
+  assert.match(text, /requires the merge card/);
+  assert.equal(ok, false);
 });
 
 test('a rule’s look follows a project that was renamed, and a crewmate is told of the redirect', async (t) => {

@@ -15,6 +15,7 @@ import { guardWrite, isWork } from '../forge/api/writeGuard.ts';
 import { ForgeError } from '../forge/failures.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
+import { IntegrationOutcomeUnknown } from '../integrations/integrationBinding.ts';
 import { TOLD_CHARACTERS } from '../integrations/integrationCalls.ts';
 import type { Checks } from '../settling/settlingCore.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
@@ -186,29 +187,41 @@ export class GithubGatewayService {
     return { ok: outcome.kind === 'answered', call, place, outcome, ...(told && { answer: told }) };
   }
 
-  /** The steerwright's own read. */
-  // Waits for integrations.
-  readAsSeat({ path, method = 'GET' }: ApiRead): Promise<string> {
-    return this.#read(this.#accountApi(), SEAT, method, path, OF_THE_SEAT);
+  /** A read of the captain's own account at GitHub, for the steerwright or within a task's allowance. */
+  readAccount({ path, method = 'GET' }: ApiRead, taskId?: string): Promise<string> {
+    const [caller, allowance] = taskId === undefined ? [SEAT, OF_THE_SEAT] : [taskId];
+    return this.#read(this.#accountApi(), caller, method, path, allowance);
   }
 
-  /** The steerwright's own write; it merges nothing either, whichever project it names. */
-  // Waits for integrations.
-  async writeAsSeat({ method, path, body }: Pick<GivenWrite, 'method' | 'path' | 'body'>): Promise<string> {
+  /**
+   * A write that the captain lets through, for the same callers. It merges nothing either, whichever project it names. Throws
+   * `IntegrationOutcomeUnknown` where nobody can know whether it took effect.
+   */
+  async writeAccount(
+    { method, path, body }: Pick<GivenWrite, 'method' | 'path' | 'body'>,
+    taskId?: string,
+  ): Promise<{ readonly ok: boolean; readonly text: string }> {
     const api = this.#accountApi();
-    return answering(api, async () => {
-      const [, owner, name] = /^\/repos\/([^/?]+)\/([^/?]+)/i.exec(path) ?? [];
-      const location = { kind: 'github', host: GITHUB_COM, dir: '' } as const;
-      const forge =
-        owner === undefined || name === undefined
-          ? this.#host.forges.accountForge()
-          : this.#host.forges.forgeAt({ ...location, owner, name });
+    const [, owner, name] = /^\/repos\/([^/?]+)\/([^/?]+)/i.exec(path) ?? [];
+    const location = { kind: 'github', host: GITHUB_COM, dir: '' } as const;
+    const forge =
+      owner === undefined || name === undefined
+        ? this.#host.forges.accountForge()
+        : this.#host.forges.forgeAt({ ...location, owner, name });
+    try {
       const route = await guarded(forge, forge.api ?? api, { method, path, body });
-      return apiAnswerText(
-        api,
-        await this.#budget.counted(api, SEAT, OF_THE_SEAT).call(route.method, route.path, body),
-      );
-    });
+      const counted =
+        taskId === undefined
+          ? this.#budget.counted(api, SEAT, OF_THE_SEAT)
+          : this.#budget.counted(api, taskId);
+      const answer = await counted.call(route.method, route.path, body);
+      if (taskId !== undefined) this.#keepComment(taskId, route, answer);
+      return { ok: answer.status < 300, text: apiAnswerText(api, answer) };
+    } catch (error) {
+      if (!(error instanceof ForgeError)) throw error;
+      if (hadNoEffect(error)) return { ok: false, text: apiFailureText(api, error) };
+      throw new IntegrationOutcomeUnknown(error.message, { cause: error });
+    }
   }
 
   /** A rule's look at what happens on the host, which spends nothing of the steerwright's allowance. */

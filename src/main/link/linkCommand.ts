@@ -1,15 +1,15 @@
 import { dataPath } from '../../core/common/dataFolder.ts';
 import { askLocalDoor } from '../../core/connection/askLocalDoor.ts';
 import { programLinkNoAnswer, programLinkUsage, programPartMissing } from '../../shared/i18n/messages.ts';
+import type { CaptainRequest } from '../captain/captainRequest.ts';
 import type { CommandAnswer } from '../run/runStatus.ts';
-import type { CaptainRequest } from './captainCommands.ts';
 
 /** Answers `ambrovex link`: a link of the app that has this folder open, with which one device joins it. */
 export async function runLinkCommand(words: readonly string[], dataFolder: string): Promise<CommandAnswer> {
   const refuse = (exitCode: number, line: string) => ({ exitCode, stdout: '', stderr: `${line}\n` });
   if (words[0] === '--phone') return refuse(1, programPartMissing({ word: 'link --phone' }));
   if (words.length > 0) return refuse(2, programLinkUsage());
-  const request: CaptainRequest = { command: 'link', pid: process.pid };
+  const request: CaptainRequest = { pid: process.pid, ask: { command: 'link' } };
   const answer = await askLocalDoor(dataPath(dataFolder, 'local-door'), request).catch(() => undefined);
   if (answer === undefined) return refuse(1, programLinkNoAnswer());
   const [code, ...lines] = answer.trimEnd().split('\n');

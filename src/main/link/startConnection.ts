@@ -9,9 +9,12 @@ import type { DevicePairing } from '../../core/devices/devicePairing.ts';
 import type { HostApp } from '../../core/host.ts';
 import type { Core } from '../../core/index.ts';
 import { nameHome } from '../../shared/i18n/here.ts';
+import { INBOX_ID } from '../../shared/integrations/inbox.ts';
 import { isCoreInvokeChannel } from '../../shared/ipc.ts';
+import { captainAnswers } from '../captain/captainAnswers.ts';
+import { captainCommands } from '../captain/captainCommands.ts';
+import { CommandDoor } from '../captain/commandDoor.ts';
 import { faultWords } from '../ipc/readableError.ts';
-import { captainCommands } from './captainCommands.ts';
 
 export interface StartedConnection {
   /** Ends every connection, and closes the door. */
@@ -49,15 +52,26 @@ export async function startConnection(
   deviceLink.connect(connection);
   const announcement = followAnnouncement(devicePairing, name);
   const endPass = ticker.register('link addresses', TICK_PERIOD_MS, () => connection.follow());
+  const isOn = () => {
+    const { integrations } = services.integrations.view();
+    return integrations.some(({ id, paused }) => id === INBOX_ID && !paused);
+  };
+  const commandDoor = new CommandDoor({ events, isOn, now: ticker.now });
+  const answer = captainAnswers({
+    ...{ dispatch, events, isOn, door: commandDoor, inbox: services.inboxNotes },
+    lookNow: (integration) => services.scheduler.lookNow(integration),
+    replyTo: (askId) => services.tasks.capture.getAsk(askId)?.reply ?? null,
+  });
   const door = await LocalDoor.open({
     folder: dataPath(userDataDir, 'local-door'),
     run: { pid: process.pid, startedAt: new Date().toISOString() },
     connected: (socket, stream) => connection.adopt(socket, stream),
-    command: captainCommands(services),
+    command: captainCommands({ ...services, answer }),
   });
   return {
     close: async () => {
       endPass();
+      commandDoor.dispose();
       announcement.end();
       await connection.close();
       door.close();

@@ -42,6 +42,8 @@ export const integrationRowSchema = z.object({
   /** The name by which callers know it: no two rows show the same. */
   name: z.string(),
   account: z.string().optional(),
+  /** The code host whose sign-in the row is. */
+  host: z.string().optional(),
   health: z.enum(INTEGRATION_HEALTHS),
   /** What is the matter, as a whole sentence for the captain. */
   problem: z.string().optional(),

@@ -1,7 +1,7 @@
 import { type ForgeKind, GITHUB_COM, kindByName } from '../forge/forgeKinds.ts';
 
 /** The kinds of code host that a company runs on a host of its own. */
-const PER_HOST_KINDS: ReadonlySet<string> = new Set(['gitlab', 'github-enterprise']);
+const PER_HOST_KINDS: ReadonlySet<string> = new Set(['gitlab', 'github-enterprise', 'bitbucket']);
 
 /** The code host whose sign-in a row of the integrations is; nothing for any other row. */
 // Waits for integrations.

@@ -1,0 +1,49 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { type Printed, printAnswer, printError } from '../../axi/commandLine.ts';
+import { readBoundedBody } from '../../core/common/boundedBody.ts';
+import type { CoreServices } from '../../core/services.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
+import { programLinkAgents } from '../../shared/i18n/messages.ts';
+import { CAPTAIN_COMMAND } from '../../shared/records/through.ts';
+import type { captainAnswers } from './captainAnswers.ts';
+import { captainRequestSchema } from './captainRequest.ts';
+
+/** Eight pictures and four texts, as the composer takes them. */
+const REQUEST_BYTES = 64 * 1024 * 1024;
+
+export interface CaptainCommandsHost extends Pick<CoreServices, 'agentPrograms' | 'devices'> {
+  readonly answer: ReturnType<typeof captainAnswers>;
+}
+
+/** Answers the captain's commands at the local door: the exit code on the first line, and then what the command prints. */
+export function captainCommands({ agentPrograms, devices, answer }: CaptainCommandsHost) {
+  const answerTo = async (request: IncomingMessage, signal: AbortSignal): Promise<Printed> => {
+    const body = await readBoundedBody(request, REQUEST_BYTES);
+    const { pid, json, ask } = captainRequestSchema.parse(JSON.parse(body.toString('utf8')));
+    const isAgents = agentPrograms.ownerOf(pid) !== undefined;
+    if (ask.command === 'link') {
+      if (isAgents) return { exitCode: 1, text: `${programLinkAgents()}\n` };
+      // A window that takes it shows this home, and a computer that runs work for it takes the same.
+      return { exitCode: 0, text: `${(await devices.invite({ kind: 'mac' })).link}\n` };
+    }
+    if (isAgents) return printError(NOT_THE_CREWS, 'REFUSED', 1, json);
+    try {
+      return printAnswer({ data: await answer(ask, signal) }, json);
+    } catch (error) {
+      return printError(errorWords(error), 'REFUSED', 1, json);
+    }
+  };
+  return (request: IncomingMessage, response: ServerResponse): void => {
+    const gone = new AbortController();
+    response.once('close', () => gone.abort());
+    answerTo(request, gone.signal)
+      .catch((error: unknown) => ({ exitCode: 1, text: `${errorWords(error)}\n` }))
+      .then(({ exitCode, text }) => {
+        response
+          .writeHead(200, { 'content-type': 'text/plain; charset=utf-8', connection: 'close' })
+          .end(`${exitCode}\n${text}`);
+      });
+  };
+}
+
+const NOT_THE_CREWS = `${CAPTAIN_COMMAND} is the captain's own command, and this shell belongs to an agent of the crew: nothing was done.`;
