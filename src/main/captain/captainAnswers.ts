@@ -3,6 +3,7 @@ import type { Core } from '../../core/index.ts';
 import type { InboxNotes } from '../../core/integrations/inbox/inboxNotes.ts';
 import { INBOX_COMMAND, INBOX_ID } from '../../shared/integrations/inbox.ts';
 import type { AskReply } from '../../shared/records/ask.ts';
+import type { TaskView } from '../../shared/records/taskBoard.ts';
 import type { TaskDetail } from '../../shared/records/taskDetail.ts';
 import { CAPTAIN_COMMAND, THROUGH_THE_COMMAND } from '../../shared/records/through.ts';
 import type { TaskOperation } from '../../shared/taskWords/taskMoves.ts';
@@ -62,7 +63,7 @@ export function captainAnswers(host: CaptainAnswersHost) {
         const project = ask.project === undefined ? undefined : await projectNamed(ask.project);
         const listed = tasks.filter(
           (task) =>
-            task.kind !== 'question' &&
+            isListed(task) &&
             (ask.lane === undefined || laneOf(task) === ask.lane) &&
             (project === undefined || task.projectId === project),
         );
@@ -142,6 +143,11 @@ export function captainAnswers(host: CaptainAnswersHost) {
     accepted(await request('amx:task:run', [id, operation]));
     return { task: key, done: TASK_DONE[button] };
   }
+}
+
+/** What the steerwright settled by itself is no work that anybody looks for. */
+function isListed(task: TaskView): boolean {
+  return task.kind === 'work' || (task.kind !== 'question' && laneOf(task) !== 'done');
 }
 
 function accepted<Answer extends { readonly ok: boolean; readonly text?: string | undefined }>(

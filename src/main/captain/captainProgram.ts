@@ -16,6 +16,9 @@ const ROOT = new URL('../../../', import.meta.url);
 const RENAMED = '--renamed';
 const RENAMED_WORDS = `This command is called ${CAPTAIN_COMMAND} now: use that name, the older one goes with the next release.`;
 const ANSWER_BYTES = 64 * 1024 * 1024;
+const NOT_RUNNING = 'Ambrovex is not running for you on this computer. Start it, and ask again.';
+const CUT_OFF =
+  'Ambrovex ended before it answered. What was asked may have happened: look before you ask again.';
 
 const given = process.argv.slice(2);
 const isRenamed = given[0] === RENAMED;
@@ -43,7 +46,3 @@ async function askApp(request: CaptainRequest): Promise<Printed> {
     return printError(isClosed ? NOT_RUNNING : CUT_OFF, isClosed ? 'NO_CHANNEL' : 'FAILED', 1, request.json);
   }
 }
-
-const NOT_RUNNING = 'Ambrovex is not running for you on this computer. Start it, and ask again.';
-const CUT_OFF =
-  'Ambrovex ended before it answered. What was asked may have happened: look before you ask again.';

@@ -1,6 +1,7 @@
 import type { CoreDispatch } from '../../core/dispatcher/dispatcher.ts';
 import type { CoreEventBus } from '../../core/events.ts';
 import type { AskReply } from '../../shared/records/ask.ts';
+import type { ReplyLine } from '../../shared/records/conversation.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CaptainAsk } from './captainRequest.ts';
 
@@ -18,7 +19,8 @@ export interface SaidWords extends Omit<Extract<CaptainAsk, { command: 'say' }>,
 export interface LastTurnSaid {
   /** The words as they were sent. */
   readonly you: string;
-  readonly reply: AskReply | null;
+  /** Nothing until the steerwright has answered. */
+  readonly reply: Omit<ReplyLine, 'eligibility'> | null;
 }
 
 /** Sends the captain's words as the composer does, or as a reply under a card, and waits for the answer as long as is asked. */
@@ -45,7 +47,7 @@ export async function sayToSteerwright(
       ]);
     const replied = () => (askId === undefined ? null : replyTo(askId));
     // What a crewmate answers stands on its card, and no message to the steerwright waits for it.
-    if (waitSeconds === undefined || askId === undefined) return { you: words, reply: replied() };
+    if (waitSeconds === undefined || askId === undefined) return { you: words, reply: printed(replied()) };
     const { promise, resolve } = Promise.withResolvers<void>();
     look = () => {
       if (replied() !== null) resolve();
@@ -55,10 +57,16 @@ export async function sayToSteerwright(
     signal.addEventListener('abort', () => resolve(), { once: true });
     await promise;
     clearTimeout(timer);
-    return { you: words, reply: replied() };
+    return { you: words, reply: printed(replied()) };
   } finally {
     end();
   }
+}
+
+function printed(reply: AskReply | null): LastTurnSaid['reply'] {
+  if (!reply || 'withdrawn' in reply) return null;
+  const { eligibility: _, ...line } = reply;
+  return line;
 }
 
 function isTheirTurn(event: ZwEvent, words: string): event is Extract<ZwEvent, { type: 'user_turn' }> {
