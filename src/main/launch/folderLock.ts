@@ -1,15 +1,13 @@
-import { lstatSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { lstatSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { DataName } from '../../core/common/dataFolder.ts';
-import { processAlive, ranAlreadyAt } from '../../core/common/liveProcess.ts';
+import { HOLDER_LINK, linkedProcess } from '../../core/common/holderLink.ts';
 import { makeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 
 /** A file of its own, so that whoever reads the saved record is never held up. */
 const LOCK_FILE = 'open.lock' satisfies DataName;
-/** Names who holds the folder to everyone who may only look: a link to the computer's name and the process. */
-const HOLDER_LINK = 'SingletonLock' satisfies DataName;
 /** For as long as others may look into the lock. */
 const LOOK_WAIT_MS = 200;
 
@@ -55,28 +53,6 @@ export function lockHolder(folder: string, platform: NodeJS.Platform = process.p
   const pid = platform === 'win32' ? undefined : linkedProcess(folder, locked);
   if (pid !== undefined) return { pid };
   return locked ? {} : null;
-}
-
-/**
- * The living process that the link names. Without the lock behind it, a process that began after the link was made has
- * only been given the number of the one that made it. With the lock that is no question, and a clock that was set since
- * raises none.
- */
-function linkedProcess(folder: string, locked: boolean): number | undefined {
-  const link = readHolderLink(join(folder, HOLDER_LINK));
-  if (link === undefined) return undefined;
-  const pid = Number(link.target.slice(link.target.lastIndexOf('-') + 1));
-  const isHere = link.target === `${hostname()}-${pid}` && pid > 0;
-  return isHere && processAlive(pid) && (locked || ranAlreadyAt(pid, link.madeAt)) ? pid : undefined;
-}
-
-/** Nothing where there is none, or where it went during the look. */
-function readHolderLink(path: string): { readonly target: string; readonly madeAt: number } | undefined {
-  try {
-    return { target: readlinkSync(path), madeAt: lstatSync(path).mtimeMs };
-  } catch {
-    return undefined;
-  }
 }
 
 function isLocked(folder: string): boolean {

@@ -6,7 +6,7 @@ import { unlessMissing } from '../../common/unlessMissing.ts';
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
 /** The client cuts a folder's name that is longer than this, and ends it with a digest of its own. */
-const LONGEST_WHOLE_NAME = 200;
+export const LONGEST_WHOLE_NAME = 200;
 
 /** Where the client keeps the conversations that it holds, by their id and working folder. */
 export class ClaudeTranscriptLookup {
@@ -22,10 +22,7 @@ export class ClaudeTranscriptLookup {
    */
   find(sessionId: string, cwd: string): string | undefined {
     if (!UUID.test(sessionId)) return undefined;
-    const names = [cwd, realPathOf(cwd)].flatMap((path) => [
-      path.replaceAll('/', '-'),
-      path.replace(/[^a-zA-Z0-9]/g, '-'),
-    ]);
+    const names = [cwd, realPathOf(cwd)].flatMap((path) => [path.replaceAll('/', '-'), clientName(path)]);
     const fileIn = (folder: string) => join(this.#projects, folder, `${sessionId}.jsonl`);
     return [...names, ...this.#cutNames(names)].map(fileIn).find(existsSync);
   }
@@ -54,6 +51,11 @@ export class ClaudeTranscriptLookup {
     if (beginnings.length === 0 || !existsSync(this.#projects)) return [];
     return readdirSync(this.#projects).filter((folder) => beginnings.some((name) => folder.startsWith(name)));
   }
+}
+
+/** What the client calls the folder of a working folder's conversations. */
+export function clientName(cwd: string): string {
+  return cwd.replace(/[^a-zA-Z0-9]/g, '-');
 }
 
 function realPathOf(path: string): string {
