@@ -22,7 +22,7 @@ import { earlierEdition, moveDeps } from '../../../test/standins/earlierEdition.
 import { git, repositoriesFolder } from '../../../test/standins/gitRepos.ts';
 import { smallShell } from '../../../test/standins/smallShell.ts';
 import { clientName } from '../claude/record/transcripts.ts';
-import { moveLockHeld, moveLockPathFor } from '../storage/dataFolder/moveLock.ts';
+import { moveLockPathFor } from '../storage/dataFolder/moveLock.ts';
 import { dueMove, stagedFolders } from './dueMove.ts';
 import { keepOwnWork, MOVE_STOPPED, type MoveDeps, runMove, wasMovedTo } from './folderMove.ts';
 import { readGitLink } from './gitLinks.ts';
@@ -72,7 +72,7 @@ function assertMoved(): void {
   assert.equal(dueMove(dirname(to), 'amx', 'release'), undefined);
   assert.equal(readMoveRecord(to)?.state, 'done');
   assert.deepEqual(stagedFolders(to), []);
-  assert.equal(moveLockHeld(moveLockPathFor(from)), false);
+  assert.equal(existsSync(moveLockPathFor(from)), false);
   assert.deepEqual(
     ['Preferences', 'Local Storage', 'retired-profile.json'].filter((name) => existsSync(join(to, name))),
     [],

@@ -23,6 +23,8 @@ export interface TakeOverDeps {
   readonly unloadAgent?: (agent: Service) => Promise<void>;
   /** Has the service manager leave a run alone that is about to be ended by force. */
   readonly forgetRun?: (pid: number) => Promise<void>;
+  /** Called once a run is about to be asked to stop. */
+  readonly stopping?: () => void;
   /** How long the older copy has to let go. */
   readonly waitMs: number;
   readonly signal?: AbortSignal | undefined;
@@ -57,6 +59,7 @@ export async function takeOverOlderCopy(from: string, deps: TakeOverDeps): Promi
   if (!program?.names.some((name) => deps.programs.includes(name))) return { kind: 'left', why: 'not-ours' };
   const { copy } = program;
   if (copy === undefined) return { kind: 'left', why: 'window' };
+  deps.stopping?.();
   const unloaded = copy === 'work' ? await letAgentGo(installedAgent(from), deps) : undefined;
   end(pid, 'SIGTERM');
   const told = { copy, ...(unloaded && { unloaded }) };

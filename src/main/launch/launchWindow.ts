@@ -3,6 +3,7 @@ import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import { programNoScreen, programNoScreenRun, runLinuxOnly } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { FIRST_SIZE } from '../firstSize.ts';
+import { dueHandOver } from '../handOver/dueHandOver.ts';
 import { dataFolderOf, type Program } from '../program.ts';
 import { LET_GO_JOB_ARG, START_HERE_ARG } from '../relaunch.ts';
 import { onStopSignal } from '../stopSignals.ts';
@@ -32,12 +33,17 @@ export async function launchWindow(program: Program): Promise<number> {
   if (!headless && !env.DISPLAY && !env.WAYLAND_DISPLAY) return refuse(NO_SCREEN_WORDS());
 
   const { dir } = dataFolderOf(program);
+  const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
+  const move = dueHandOver(program);
+  if (move) {
+    const { showHandOver } = await import('../handOver/startHandOver.ts');
+    if (!(await showHandOver(move, { headless, signalled }))) return 0;
+  }
   const { refusal, privacy } = await judgeDataFolder(dir);
   if (refusal) {
     const { refuseFolder } = await import('./runWindow.ts');
     return refuseFolder(refusal, headless);
   }
-  const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
   const letGo = holdDataFolder(dir);
   const switches = [...engineSwitches(args), ...(lastTheme(dir) === 'dark' ? [DARK_SWITCH] : [])];
   const browser = { profile: dataPath(dir, 'browser'), headless, env, platform, switches };

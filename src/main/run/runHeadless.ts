@@ -4,6 +4,7 @@ import { settingFrom } from '../../shared/common/environment.ts';
 import { runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { frameLibIfBuilt } from '../frames/frameLib.ts';
+import { dueHandOver } from '../handOver/dueHandOver.ts';
 import { linuxHost } from '../host/linuxHost.ts';
 import { isDataFolderSwitch } from '../launch/dataFolder.ts';
 import { holdDataFolder } from '../launch/folderLock.ts';
@@ -39,11 +40,19 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   if (process.platform !== 'linux') return refuse([runLinuxOnly()]);
 
   const { dir } = dataFolderOf(program);
-  const { refusal } = await judgeDataFolder(dir);
-  if (refusal) return refuse([refusal.title, refusal.message]);
   const ending = runEnding(console.log);
   // A signal that comes during the start waits for the start to finish.
   onStopSignal(ending.stop);
+  const move = dueHandOver(program);
+  if (move) {
+    const stop = new AbortController();
+    void ending.ended.then(() => stop.abort());
+    const { tellHandOver } = await import('../handOver/startHandOver.ts');
+    const end = await tellHandOver(move, stop.signal);
+    if (end !== 'here') return end.exitCode === 0 ? say(end.lines) : refuse(end.lines, end.exitCode);
+  }
+  const { refusal } = await judgeDataFolder(dir);
+  if (refusal) return refuse([refusal.title, refusal.message]);
   const letGo = holdDataFolder(dir);
   if (letGo === undefined) return refuse(RUN_WORDS.alreadyOpen(dir));
   const ownDisplay =
@@ -117,6 +126,11 @@ function runOptions(words: readonly string[]): { readonly settings?: string } | 
     if (word === '--settings') settings = value;
   }
   return settings === undefined ? {} : { settings };
+}
+
+function say(lines: readonly string[]): number {
+  for (const line of lines) console.log(line);
+  return 0;
 }
 
 function refuse(lines: readonly string[], exitCode = 1): number {

@@ -16,7 +16,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
 import { DATABASE_FILE, openDatabase } from '../database.ts';
-import { acquireMoveLock, moveLockHeld, moveLockPathFor, releaseMoveLock } from './moveLock.ts';
+import { acquireMoveLock, moveLockPathFor, releaseMoveLock } from './moveLock.ts';
 import {
   type AccessAnswer,
   type AccessAsk,
@@ -134,9 +134,8 @@ test('one live process holds the move lock; one that is gone, or from before the
   assert.equal(acquireMoveLock(path, process.ppid), true);
   assert.equal(acquireMoveLock(path, process.pid), false);
   releaseMoveLock(path, process.pid);
-  assert.equal(moveLockHeld(path), true);
+  assert.equal(acquireMoveLock(path, process.pid), false);
   utimesSync(path, 1, 1);
-  assert.equal(moveLockHeld(path), false);
   assert.equal(acquireMoveLock(path, process.pid), true);
   assert.equal(readFileSync(path, 'utf8'), String(process.pid));
   writeFileSync(path, '999999999');

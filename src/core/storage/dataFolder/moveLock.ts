@@ -1,5 +1,3 @@
-// Waits for the move of saved work from an earlier edition.
-
 import { randomUUID } from 'node:crypto';
 import { linkSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
@@ -20,10 +18,6 @@ export function acquireMoveLock(path: string, pid: number): boolean {
 
 export function releaseMoveLock(path: string, pid: number): void {
   if (holderOf(path) === pid) rmSync(path, { force: true });
-}
-
-export function moveLockHeld(path: string): boolean {
-  return liveHolder(path) !== undefined;
 }
 
 /** The lock appears with its holder in it: a reader that found it empty would take it for nobody's. */
