@@ -51,8 +51,6 @@ export const DATA_FOLDER = {
   'retired-profile.json': 'computer',
   /** How far the move from the earlier edition's folder has come. */
   'folder-move.json': 'computer',
-  /** Which releases this computer's copy takes. */
-  'update-channel.json': 'computer',
   'run.json': 'computer',
   'run-last-stop.json': 'computer',
   'run-stop.json': 'computer',

@@ -3,8 +3,8 @@ import { DATA_FOLDER, type DataOwner } from '../../common/dataFolder.ts';
 /** The folders that boxes are shown from, each with a name that was drawn. */
 const DRAWN_NAME = /^word-profile-[A-Za-z0-9]{6}$/;
 
-// Waits for the reset of the app.
 /** Whose something in the data folder is; nothing for what the app hasn't put there. */
+// Waits for the reset of the app.
 export function dataOwnerOf(name: string): DataOwner | undefined {
   const owners: ReadonlyMap<string, DataOwner> = new Map(Object.entries(DATA_FOLDER));
   return owners.get(name) ?? (DRAWN_NAME.test(name) ? 'computer' : undefined);
