@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ANSWERS, askAll } from './standins/appWithCalls.ts';
+import { outsideMcp } from './standins/outsideMcp.ts';
 import { testCore, testFolder, testHost } from './standins/testCore.ts';
 
 const APP = join(import.meta.dirname, 'standins', 'appWithCalls.ts');
@@ -40,4 +42,27 @@ test('what a crewmate did is there once with its answer, though the app was kill
   }
   assert.equal(refused.length, 3);
   assert.deepEqual(there(), once, 'without its answer nothing is kept');
+});
+
+test('a write that had left for a server as the app was killed is unknown, and never leaves again', async (t) => {
+  const folder = testFolder(t);
+  const outside = await outsideMcp(t);
+  const program = join(import.meta.dirname, 'standins', 'appWithServer.ts');
+  const app = spawn(process.execPath, [program, folder, outside.url], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
+  outside.during = async () => void app.kill('SIGKILL');
+  const [, signal] = await once(app, 'exit');
+  assert.equal(signal, 'SIGKILL');
+
+  const { services } = await testCore(t, testHost(folder));
+  const { tasks, integrations } = services;
+  const held = tasks.get('t1')?.delivery?.writeAsks;
+  assert.deepEqual(
+    held?.map(({ outcome }) => outcome?.kind),
+    ['unknown'],
+  );
+  await integrations.check('mcp');
+  assert.equal(integrations.view().integrations[0]?.health, 'ok');
+  assert.deepEqual(outside.calls, [{ tool: 'write', input: { text: 'apples' } }]);
 });
