@@ -155,6 +155,7 @@ export interface CrewGround extends StartsGround {
   readonly leftBehind: ComputersArea['leftBehind'];
   readonly keepJobs: ComputersArea['keepJobs'];
   readonly taskCommands: AxiArea['taskCommands'];
+  readonly integrations: { readonly hasConnections: () => boolean };
   readonly gitDoors: GitDoors;
   readonly sessions: { readonly pi: SessionFactory; readonly claude: SessionFactory };
   readonly baseRuntime: () => Promise<ModelRuntime>;
@@ -360,6 +361,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
             browser: reaches(of, 'browser'),
             secrets: reaches(of, 'secrets'),
             load: reaches(of, 'load'),
+            integrations: ground.integrations.hasConnections() && reaches(of, 'integrations'),
           }),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
       });

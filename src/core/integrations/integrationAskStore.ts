@@ -31,7 +31,11 @@ export interface IntegrationAskHost {
 export type IntegrationAskTaken = { readonly ask: IntegrationAsk } | { readonly refused: string };
 
 /** What keeping a call came to. A panel isn't heard again on what the captain declined. */
-export type IntegrationAskKept = { readonly id: string; readonly state: 'asking' | 'declined' };
+export interface IntegrationAskKept {
+  readonly id: string;
+  readonly state: 'asking' | 'declined';
+  readonly card?: string | undefined;
+}
 
 const keptSchema = z.object({
   ask: integrationAskSchema,
@@ -55,13 +59,12 @@ export class IntegrationAskStore {
   keep(caller: IntegrationCaller, ask: IntegrationAsk): IntegrationAskKept {
     if (caller.kind === 'task') {
       const kept = this.#host.tasks.keep(caller.taskId, ask);
-      this.#host.present(caller, kept);
-      return { id: kept.id, state: 'asking' };
+      return { id: kept.id, state: 'asking', card: this.#host.present(caller, kept) };
     }
     const held = this.#file.readSaved().find((one) => isHeldFor(one, ask));
-    if (held) return { id: held.ask.id, state: held.state === 'declined' ? 'declined' : 'asking' };
-    this.#raise(caller, ask, []);
-    return { id: ask.id, state: 'asking' };
+    if (held?.state === 'declined') return { id: held.ask.id, state: 'declined' };
+    if (held) return { id: held.ask.id, state: 'asking', card: held.card };
+    return { id: ask.id, state: 'asking', card: this.#raise(caller, ask, []) };
   }
 
   /** Hands a call out to be sent, once. */
@@ -139,13 +142,14 @@ export class IntegrationAskStore {
   }
 
   /** On the record before it is shown, so that no card stands for a call that nobody kept. */
-  #raise(caller: IntegrationCaller, ask: IntegrationAsk, instead: readonly Kept[]): void {
+  #raise(caller: IntegrationCaller, ask: IntegrationAsk, instead: readonly Kept[]): string {
     const before = this.#file.readSaved();
     const others = before.filter(({ ask: { id } }) => !instead.some((one) => one.ask.id === id));
     this.#file.write([...others, { ask, state: 'asking' }]);
     try {
       const card = this.#host.present(caller, ask);
       this.#file.write([...others, { ask, state: 'asking', card }]);
+      return card;
     } catch (error) {
       this.#file.write(before);
       throw error;

@@ -61,6 +61,10 @@ export interface IntegrationCall {
 export interface IntegrationServed {
   readonly text: string;
   readonly refused?: 'refused' | 'invalid';
+  /** What ran does so much. */
+  readonly effect?: IntegrationActionSpec['effect'];
+  /** The app's own card on which the call waits. */
+  readonly card?: string;
 }
 
 /** What a call that was let through came to. */
@@ -223,7 +227,7 @@ export class IntegrationCalls {
     confirming?: IntegrationConfirming,
   ): IntegrationServed {
     try {
-      const { id, state } = this.#host.asks.keep(caller, {
+      const { id, state, card } = this.#host.asks.keep(caller, {
         id: newAskId(),
         at: this.#host.now(),
         integration: row.connection.id,
@@ -240,7 +244,7 @@ export class IntegrationCalls {
         state === 'declined'
           ? `Not sent: the captain chose Not now for ${spec.name} of ${row.name}. They can let the panel ask again.`
           : `${why} It waits as ask ${id} on the app's own card, which runs it and tells what came of it. Do not repeat this call.`;
-      return { text, refused: 'refused' };
+      return { text, refused: 'refused', ...(card !== undefined && { card }) };
     } catch (error) {
       const text = `Not sent: the app could not keep the call: ${redactSecretWords(errorWords(error))}`;
       return { text, refused: 'refused' };
@@ -282,7 +286,7 @@ export class IntegrationCalls {
     }
     const words = this.#served(caller, row, spec.name, text, how.isTold);
     return refused === undefined
-      ? { outcome: { kind: 'answered' }, served: { text: words }, isAnswer: true }
+      ? { outcome: { kind: 'answered' }, served: { text: words, effect: spec.effect }, isAnswer: true }
       : {
           outcome: { kind: 'refused', why: `${name} refused ${spec.name}.` },
           served: { text: words, refused },

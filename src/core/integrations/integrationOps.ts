@@ -23,10 +23,11 @@ export function integrationOps(service: Pick<IntegrationsService, 'for'>): Serve
         const { input: given = {} } = input;
         if (!isRecord(given)) return { text: 'The input of an action is a JSON object.', refused: 'invalid' };
         const reason = text('reason');
-        return integrations.call({
+        const served = await integrations.call({
           ...{ integration: text('name'), action: text('action'), input: given, signal },
           ...(reason && { reason }),
         });
+        return { text: served.text, ...(served.refused && { refused: served.refused }) };
       }
       default:
         return { text: 'That is not an operation on integrations.', refused: 'invalid' };

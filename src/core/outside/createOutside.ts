@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { givenFields } from '../../shared/common/givenFields.ts';
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
@@ -9,6 +10,7 @@ import type { CrewCardReaders } from '../crew/spec/cardReaders.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
 import type { IntegrationsService } from '../integrations/integrationsService.ts';
+import { integrationWords } from '../integrations/integrationWords.ts';
 import type { StandingDirections } from '../knowledge/standingDirections.ts';
 import type { PersonalExtensions } from '../personal/extensions/personalExtensions.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
@@ -114,6 +116,14 @@ export function createOutside(ground: OutsideGround) {
           onGithubWrite: (request, { alongside }) => gateway.writeForCrew(task.id, request, alongside),
         }),
         ...(isReader && { onWebRead: (request) => web.read(task.id, request) }),
+        ...(isReader && {
+          onIntegrations: async (name) =>
+            integrationWords(integrations.for({ kind: 'task', taskId: task.id }), name),
+          onIntegrationCall: async ({ name, input = {}, ...asked }, { signal }) => {
+            const call = { integration: name, input, ...givenFields(asked), signal };
+            return (await integrations.for({ kind: 'task', taskId: task.id }).call(call)).text;
+          },
+        }),
         ...(isReader && isHosted && { onBuildRow: (row, call) => buildRows.keep(task.id, row, call) }),
       };
     },

@@ -68,6 +68,10 @@ const WAYS: readonly TextWithTools[] = [
     text: 'schedule: have something happen later, again and again, or whenever something happens outside, with schedule_prompt. Never promise to remember it yourself.',
   },
   {
+    tools: ['integrations', 'call_integration'],
+    text: 'reach out: read or act on an outside service that the user connected, such as their mail or calendar, with call_integration.',
+  },
+  {
     anyOf: ['update_task', 'app_change'],
     text: 'operate: change what the user asks of tasks or of the app itself, with the tool that does just that.',
   },

@@ -11,6 +11,7 @@ import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { CardRefusalReason } from './cardRefusedError.ts';
 import type { CrewCall } from './crewCall.ts';
+import type { AskedIntegrationCall } from './integrationTools.ts';
 import type { AskedKnowledge } from './knowledgeTools.ts';
 import type { TaskQuery, TaskQueryResult } from './tasksQuery.ts';
 
@@ -212,6 +213,9 @@ export interface CrewmateToolDelegate {
     request: { url: string; part?: number | undefined },
     call: CrewCall,
   ) => Promise<string>;
+  /** For work that reads what strangers wrote: what is connected, or by its name one with all that it can do. */
+  readonly onIntegrations?: (name: string | undefined, call: CrewCall) => Promise<string>;
+  readonly onIntegrationCall?: (asked: AskedIntegrationCall, call: CrewCall) => Promise<string>;
   /** For work on the captain's own panels. Without an id, all that the crewmate changed. */
   readonly onPlacePanel?: (panelId: string | undefined, call: CrewCall) => Promise<string>;
   /** What the crewmate set up on its computer: how it stops with the task or, for a job that stays, is looked after. */

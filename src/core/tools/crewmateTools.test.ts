@@ -32,6 +32,8 @@ function crewmate() {
     onGithubRead: noting,
     onGithubWrite: noting,
     onWebRead: noting,
+    onIntegrations: words,
+    onIntegrationCall: noting,
     onReadWorkflow: noting,
     onDownloadArtifact: noting,
     onKnowledge: noting,

@@ -9,6 +9,7 @@ import {
 import { GITHUB_READ_TOOL, GITHUB_WRITE_TOOL, WEB_READ_TOOL } from './codeHostTools.ts';
 import type { CrewmateTool } from './crewmateTool.ts';
 import { DECLARE_RUNNING_TOOL } from './declareRunning.ts';
+import { CALL_INTEGRATION_TOOL, INTEGRATIONS_TOOL } from './integrationTools.ts';
 import { READ_KNOWLEDGE_TOOL, RECORD_KNOWLEDGE_TOOL } from './knowledgeTools.ts';
 import { PLACE_PANEL_TOOL } from './placePanel.ts';
 import {
@@ -39,6 +40,8 @@ export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
   GITHUB_READ_TOOL,
   GITHUB_WRITE_TOOL,
   WEB_READ_TOOL,
+  INTEGRATIONS_TOOL,
+  CALL_INTEGRATION_TOOL,
   READ_WORKFLOW_TOOL,
   DOWNLOAD_ARTIFACT_TOOL,
   READ_KNOWLEDGE_TOOL,

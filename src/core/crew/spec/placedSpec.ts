@@ -42,6 +42,8 @@ export function withoutHomeTools(tools: CrewmateToolDelegate): CrewmateToolDeleg
     onStartProgram: _program,
     onBuildRow: _row,
     onWebRead: _web,
+    onIntegrations: _integrations,
+    onIntegrationCall: _call,
     onPlacePanel: _panel,
     ...sent
   } = tools;

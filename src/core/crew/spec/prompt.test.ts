@@ -24,12 +24,16 @@ test("a crewmate's instructions name no tool that its task isn't served", () => 
 });
 
 test('a crewmate hears of the commands that its shell reaches', () => {
-  const named = { secrets: 'ambrovex-secrets-axi', browser: 'ambrovex-browser-axi' } as const;
+  const named = {
+    secrets: 'ambrovex-secrets-axi',
+    browser: 'ambrovex-browser-axi',
+    integrations: 'ambrovex-integrations-axi',
+  } as const;
   const tells = (tool: string, command: keyof typeof named, reaches: boolean) =>
     buildCrewmateSystemPrompt('pi', [{ name: tool }], CHANGE, { [command]: reaches }).includes(
       named[command],
     );
-  for (const command of ['secrets', 'browser'] as const) {
+  for (const command of ['secrets', 'browser', 'integrations'] as const) {
     assert.deepEqual(
       [tells('report', command, true), tells('report', command, false), tells('web_read', command, true)],
       [true, false, false],

@@ -12,11 +12,11 @@ type OnCard = NonNullable<CrewmateToolDelegate['onCard']>;
 export function readersCallbacks(served: CrewmateToolDelegate): CrewmateToolDelegate {
   const { taskId, workingCopy, picturesDir, mediaProbe, cardBodiesDir, keepsValidation } = served;
   const { onCard, onCardRefused, onCloseCard, onReply, onReport, onProgress, onBuildRow } = served;
-  const { onGithubRead, onGithubWrite, onWebRead } = served;
+  const { onGithubRead, onGithubWrite, onWebRead, onIntegrations, onIntegrationCall } = served;
   return givenFields({
     ...{ taskId, workingCopy, picturesDir, mediaProbe, cardBodiesDir, keepsValidation },
     ...{ onCardRefused, onCloseCard, onReply, onReport, onProgress, onBuildRow },
-    ...{ onGithubRead, onGithubWrite, onWebRead },
+    ...{ onGithubRead, onGithubWrite, onWebRead, onIntegrations, onIntegrationCall },
     onCard: onCard && plainCards(onCard),
   });
 }

@@ -2,6 +2,7 @@ import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CorrectionToolOwners, correctionTools } from './corrections.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
+import { type IntegrationToolOwners, integrationTools } from './integrations.ts';
 import { type KnowledgeToolOwners, knowledgeTools } from './knowledge.ts';
 import { type LeftRunningToolOwners, leftRunningTools } from './leftRunning.ts';
 import { type PluginToolOwners, pluginTools } from './plugins.ts';
@@ -26,7 +27,8 @@ export type ToolOwners = CrewToolOwners &
   SupervisionOwners &
   ProjectToolOwners &
   AppToolOwners &
-  PluginToolOwners;
+  PluginToolOwners &
+  IntegrationToolOwners;
 
 /** Everything that the steerwright can do, subject by subject. */
 export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightTool[] {
@@ -43,6 +45,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...leftRunningTools(owners),
     ...appTools(owners),
     ...pluginTools(owners),
+    ...integrationTools(owners),
     ...supervisionTools(owners),
   ];
 }
