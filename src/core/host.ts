@@ -1,5 +1,6 @@
 import type { HostTaskBrowser } from '../shared/browser/engine.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
+import type { GoogleEndpoints } from '../shared/integrations/googleClient.ts';
 import type { FrameLibPins } from '../shared/records/frameLib.ts';
 import type { ReleaseSource } from '../shared/records/releaseSource.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
@@ -230,4 +231,6 @@ export interface HostCapabilities {
   readonly endForUpdate?: () => void;
   /** Plays the recordings that cards show. */
   readonly mediaProbe?: MediaProbe | undefined;
+  /** Where a stand-in of Google answers on this computer; absent where Google itself is meant. */
+  readonly googleHere?: GoogleEndpoints;
 }

@@ -1,14 +1,18 @@
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { checkedFetch } from '../common/checkedFetch.ts';
 import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
+import type { HostCapabilities } from '../host.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { AppKeys } from '../secrets/contract.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { PageOpener } from '../windows/openExternal.ts';
 import { codeHosts } from './codeHosts.ts';
 import type { GithubCalls } from './githubActions.ts';
+import { googleIntegration } from './google/googleIntegration.ts';
+import { googleSetup } from './google/googleSetup.ts';
 import { inboxBinding } from './inbox/inboxBinding.ts';
 import { InboxNotes } from './inbox/inboxNotes.ts';
 import type { IntegrationAskHost } from './integrationAskStore.ts';
@@ -16,10 +20,12 @@ import type { IntegrationBinding } from './integrationBinding.ts';
 import { IntegrationsService } from './integrationsService.ts';
 import { McpIntegration } from './mcp/mcpIntegration.ts';
 import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
+import { savesFile } from './savedFile.ts';
 
 /** What the kinds of services are built over. */
 export interface IntegrationsGround {
-  readonly paths: Pick<AppPaths, 'userData'>;
+  readonly host: Pick<HostCapabilities, 'app' | 'googleHere'>;
+  readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
   readonly events: Pick<CoreEventBus, 'emit'>;
@@ -69,9 +75,16 @@ function bindingsOf(
   ground: IntegrationsGround & { readonly inboxNotes: InboxNotes },
   later: () => IntegrationsAwaits,
 ): readonly IntegrationBinding[] {
-  const { paths, ticker, appKeys, agentPrograms, forgeSignIns, inboxNotes } = ground;
+  const { host, paths, ticker, tasks, savedOutsideData, appKeys, agentPrograms, forgeSignIns, inboxNotes } =
+    ground;
   const around = { folder: dataPath(paths.userData, 'integrations'), keys: appKeys, now: ticker.now };
   return [
+    googleIntegration({
+      ...around,
+      setup: googleSetup(host.app.packaged, process.env, host.googleHere),
+      fetch: checkedFetch({ reach: host.googleHere ? 'local' : 'public' }),
+      saveFile: savesFile({ paths, tasks, noteFile: (...file) => savedOutsideData.noteFile(...file) }),
+    }),
     new McpIntegration({ ...around, programs: agentPrograms }),
     ...codeHosts({ signIns: forgeSignIns, github: () => later().codeHostGateway, now: ticker.now }),
     inboxBinding(inboxNotes),

@@ -32,8 +32,9 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
     },
     forgetHidden: async (ref) => {
       const opened = await owner.ready();
-      if (typeof opened === 'string') return;
+      if (typeof opened === 'string') return !LATER.has(opened);
       await opened.secrets.forget(ref, isKept);
+      return true;
     },
     programKeys: async () => {
       const opened = await owner.ready();

@@ -48,7 +48,8 @@ export interface AppKeys {
     value: string | Uint8Array,
     how: { readonly keptFor: NonNullable<SecretEntry['keptFor']>; readonly replaces?: string },
   ): Promise<string | undefined>;
-  forgetHidden(ref: string): Promise<void>;
+  /** False while the store is locked: then it is still there. */
+  forgetHidden(ref: string): Promise<boolean>;
   /** The references that are kept for programs. */
   programKeys(): Promise<readonly string[]>;
   /** Gives a kept value out for `purpose`, which the history tells. "gone" is for good, "locked" isn't. */

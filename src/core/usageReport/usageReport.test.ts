@@ -40,7 +40,7 @@ function appKeys() {
       values.set(`ref-${state.kept}`, String(value));
       return `ref-${state.kept}`;
     },
-    forgetHidden: async (ref: string) => void values.delete(ref),
+    forgetHidden: async (ref: string) => values.delete(ref),
     release: async (ref: string) => {
       const value = values.get(ref);
       if (state.locked) return { kind: 'locked' } as const;

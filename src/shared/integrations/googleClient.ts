@@ -4,6 +4,16 @@ import { z } from 'zod';
 export const GOOGLE_SERVICES = ['gmail', 'calendar', 'drive', 'docs', 'sheets'] as const;
 export type GoogleService = (typeof GOOGLE_SERVICES)[number];
 
+/** Where Google is reached. */
+export interface GoogleEndpoints {
+  readonly issuer: string;
+  readonly consent: string;
+  readonly keys: string;
+  readonly revocation: string;
+  /** Each service's own MCP server. */
+  readonly services: Readonly<Record<GoogleService, string>>;
+}
+
 /** How the application stands through which the captain's Google account is reached, and they make that application themselves. */
 export const googleClientSchema = z.object({
   /** Whether the captain gave the app a client of theirs. */

@@ -76,7 +76,7 @@ function serversHere(context: TestContext): McpIntegration {
     keys: {
       offered: () => false,
       keepHidden: async () => undefined,
-      forgetHidden: async () => {},
+      forgetHidden: async () => true,
       programKeys: async () => [],
       release: async () => ({ kind: 'gone' }),
     },

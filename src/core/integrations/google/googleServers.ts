@@ -1,0 +1,193 @@
+import { isRecord } from '../../../shared/common/isRecord.ts';
+import { jsonIn } from '../../../shared/common/jsonIn.ts';
+import type {
+  GoogleClient,
+  GoogleEndpoints,
+  GoogleService,
+} from '../../../shared/integrations/googleClient.ts';
+import type { CheckedFetch } from '../../common/checkedFetch.ts';
+import type { IntegrationConfirming } from '../integrationAsk.ts';
+import { IntegrationRefusal } from '../integrationBinding.ts';
+import { connectMcpAddress, type McpConnection, type McpToolAnswer } from '../mcp/mcpConnection.ts';
+import { McpError } from '../mcp/mcpFailure.ts';
+import { type GoogleAccess, SIGN_IN_AGAIN } from './googleAccess.ts';
+import { GoogleRefusal } from './googleAction.ts';
+import { projectOf } from './googleClientFile.ts';
+import type { GoogleStores } from './googleStores.ts';
+import type { GoogleTool } from './googleTools.ts';
+
+export interface GoogleServersHost {
+  readonly endpoints: GoogleEndpoints;
+  readonly stores: GoogleStores;
+  readonly access: GoogleAccess;
+  readonly fetch: CheckedFetch;
+  readonly changed: () => void;
+}
+
+/** What stands between the app and a service, though the sign-in is fine. The captain changes it in Google's console. */
+type ConsoleMatter = { readonly refused: 'service'; readonly link: string } | { readonly refused: 'agent' };
+
+interface Server {
+  readonly connection: McpConnection;
+  /** The names of its tools. */
+  readonly tools: ReadonlySet<string>;
+}
+
+/** The page that lists a project's OAuth clients. */
+const GOOGLE_CLIENTS_PAGE = 'https://console.cloud.google.com/auth/clients';
+const SERVICE_PAGE = /https:\/\/console\.(?:cloud|developers)\.google\.com\/apis?\/[\w\-./?=&%]+/;
+const UNREACHABLE = 'Google could not be reached, so it gave no answer.';
+
+/** Google's servers, one for each service, with one connection each for all callers. */
+export class GoogleServers {
+  readonly #host: GoogleServersHost;
+  readonly #servers = new Map<GoogleService, Promise<Server>>();
+  readonly #matters = new Map<GoogleService, ConsoleMatter>();
+  readonly #tools = new Map<GoogleService, ReadonlySet<string>>();
+
+  constructor(host: GoogleServersHost) {
+    this.#host = host;
+  }
+
+  /** Whether a service's server has the tool, as far as is known. */
+  has({ service, name }: GoogleTool): boolean {
+    return this.#tools.get(service)?.has(name) ?? true;
+  }
+
+  /** What the captain has to change in Google's console. */
+  matter(): GoogleClient['mcp'] {
+    const matters = [...this.#matters];
+    const client = this.#host.stores.signIn.read()?.client;
+    if (client !== undefined && matters.some(([, { refused }]) => refused === 'agent')) {
+      const link = `${GOOGLE_CLIENTS_PAGE}/${client}?project=${projectOf(client) ?? ''}`;
+      return { refused: 'agent', link };
+    }
+    const off = matters.flatMap(([service, matter]) =>
+      matter.refused === 'service' ? [{ service, link: matter.link }] : [],
+    );
+    const [first] = off;
+    return first && { refused: 'service', off: off.map(({ service }) => service), link: first.link };
+  }
+
+  /**
+   * Sends a call once. Throws `GoogleRefusal` with Google's words, `IntegrationRefusal` where nothing could be asked, and
+   * `IntegrationOutcomeUnknown` for a change that may have taken effect.
+   */
+  async call(
+    tool: GoogleTool,
+    input: Readonly<Record<string, unknown>>,
+    {
+      confirmed,
+      signal,
+    }: {
+      readonly confirmed?: IntegrationConfirming | undefined;
+      readonly signal?: AbortSignal | undefined;
+    } = {},
+  ): Promise<McpToolAnswer> {
+    const { access } = this.#host;
+    const { service, name, changes } = tool;
+    for (const isLast of [false, true]) {
+      const key = await access.key();
+      try {
+        const { connection, tools } = await this.#server(service);
+        if (!tools.has(name))
+          throw new GoogleRefusal(`Google's server for ${service} has no tool ${name} now.`);
+        const answer = await connection.call({ tool: name, input, reads: !changes, confirmed, signal });
+        this.#heard(service, undefined, key);
+        return answer;
+      } catch (error) {
+        if (!(error instanceof McpError)) throw error;
+        if (error.kind !== 'sign-in') throw this.#refusal(service, error, key);
+        // It didn't run. Google may end a key before its time, and then a new one works.
+        access.drop(key);
+        if (isLast) break;
+      }
+    }
+    access.setHealth('needs_reauth');
+    throw new IntegrationRefusal(SIGN_IN_AGAIN);
+  }
+
+  /** What was heard of one sign-in says nothing of the next. */
+  async close(): Promise<void> {
+    const servers = [...this.#servers.values()];
+    this.#servers.clear();
+    this.#matters.clear();
+    await Promise.all(
+      servers.map((server) => server.then(({ connection }) => connection.close()).catch(() => {})),
+    );
+  }
+
+  #server(service: GoogleService): Promise<Server> {
+    const known = this.#servers.get(service);
+    if (known) return known;
+    const forget = () => {
+      if (this.#servers.get(service) === connecting) this.#servers.delete(service);
+    };
+    const connecting = this.#connect(service, forget);
+    this.#servers.set(service, connecting);
+    connecting.catch(forget);
+    return connecting;
+  }
+
+  async #connect(service: GoogleService, closed: () => void): Promise<Server> {
+    const { endpoints, access, fetch, changed } = this.#host;
+    const withKey: CheckedFetch = async (address, init = {}) => {
+      const headers = new Headers(init.headers);
+      headers.set('authorization', `Bearer ${await access.key()}`);
+      return fetch(address, { ...init, headers });
+    };
+    const connection = await connectMcpAddress(
+      { url: endpoints.services[service], fetch: withKey },
+      { closed },
+    );
+    const tools = new Set((await connection.tools()).map(({ name }) => name));
+    const before = this.#tools.get(service);
+    this.#tools.set(service, tools);
+    if (before?.symmetricDifference(tools).size !== 0) changed();
+    return { connection, tools };
+  }
+
+  #refusal(service: GoogleService, { kind, status = 0, body, message }: McpError, key: string): Error {
+    const { access } = this.#host;
+    if (kind !== 'refused' || status >= 500) {
+      const server = this.#servers.get(service);
+      this.#servers.delete(service);
+      void server?.then(({ connection }) => connection.close()).catch(() => {});
+      if (key === access.current()) access.setHealth('unavailable');
+      return new IntegrationRefusal(UNREACHABLE);
+    }
+    const words = wordsIn(body) || message;
+    this.#heard(service, status === 403 ? matterIn(words) : undefined, key);
+    return new GoogleRefusal(words);
+  }
+
+  /** Google answered, whatever it said: so it took the key. */
+  #heard(service: GoogleService, matter: ConsoleMatter | undefined, key: string): void {
+    const { access, stores, changed } = this.#host;
+    const before = JSON.stringify(this.matter());
+    if (matter) this.#matters.set(service, matter);
+    else this.#matters.delete(service);
+    const signIn = stores.signIn.read();
+    // A key that outlives its client says nothing of a sign-in that nobody can renew.
+    if (signIn && access.canRenew(signIn) && key === access.current()) access.setHealth('ok');
+    if (JSON.stringify(this.matter()) !== before) changed();
+  }
+}
+
+/** What an answer says that has no usable status. */
+function wordsIn(body: string): string {
+  const answer = jsonIn(body);
+  if (!isRecord(answer)) return '';
+  const { result, error } = answer;
+  if (isRecord(error) && typeof error.message === 'string') return error.message;
+  const content = isRecord(result) && Array.isArray(result.content) ? result.content : [];
+  return content
+    .flatMap((part: unknown) => (isRecord(part) && typeof part.text === 'string' ? part.text : []))
+    .join('\n');
+}
+
+function matterIn(words: string): ConsoleMatter | undefined {
+  const [link] = SERVICE_PAGE.exec(words) ?? [];
+  if (link !== undefined) return { refused: 'service', link };
+  return /\bagents?\b/i.test(words) ? { refused: 'agent' } : undefined;
+}
