@@ -59,7 +59,7 @@ export interface McpHearing {
   readonly toolsChanged?: () => void;
   /** The connection is gone, whoever ended it. */
   readonly closed?: () => void;
-  /** Something of it broke, and may come back by itself. */
+  /** A stream of it broke, and may come back by itself. */
   readonly troubled?: () => void;
 }
 
@@ -80,9 +80,10 @@ export interface McpAddress {
 /** How long a tool may be silent, and how long it may take in all. */
 const CALL_SILENCE_MS = 5 * 60_000;
 const CALL_LIMIT_MS = 60 * 60_000;
-/** A program may have to be fetched first. */
-const CONNECT_LIMIT_MS = 3 * 60_000;
+const REACH_LIMIT_MS = 30_000;
 const CLOSE_LIMIT_MS = 2_000;
+/** The client tells of that in words alone. */
+const STREAM_BROKE = /SSE stream|reconnect/i;
 /** How often a server may ask back within one call. */
 const MOST_ROUNDS = 8;
 
@@ -102,6 +103,7 @@ export async function connectMcpAddress(
   const troubled = Promise.withResolvers<void>();
   const connection = await connectMcp(transport, {
     hearing: { ...hearing, troubled: troubled.resolve },
+    limitMs: REACH_LIMIT_MS,
     signal,
   });
   return {
@@ -128,13 +130,16 @@ export async function connectMcp(
   transport: Transport,
   {
     hearing = {},
+    limitMs,
     prior,
     signal,
   }: {
     readonly hearing?: McpHearing;
+    /** How long the server may take to answer at first. */
+    readonly limitMs: number;
     readonly prior?: PriorDiscovery | undefined;
     readonly signal?: AbortSignal | undefined;
-  } = {},
+  },
 ): Promise<McpConnection> {
   const { Client } = await mcpLibrary();
   const client = new Client(
@@ -158,9 +163,11 @@ export async function connectMcp(
   );
   client.setNotificationHandler('notifications/tools/list_changed', () => hearing.toolsChanged?.());
   client.onclose = () => hearing.closed?.();
-  client.onerror = () => hearing.troubled?.();
+  client.onerror = ({ message }) => {
+    if (STREAM_BROKE.test(message)) hearing.troubled?.();
+  };
   try {
-    const connected = client.connect(transport, { timeout: CONNECT_LIMIT_MS, ...(prior && { prior }) });
+    const connected = client.connect(transport, { timeout: limitMs, ...(prior && { prior }) });
     await orAborted(connected, signal);
   } catch (error) {
     // Until it is connected, the client doesn't know the transport.

@@ -79,6 +79,8 @@ export class McpIntegration implements IntegrationBinding {
   readonly #signIns: McpSignIns;
   readonly #servers = new Map<string, McpServer>();
   readonly #changes = new Listeners<[]>();
+  /** The ids of servers that are being added. */
+  readonly #adding = new Set<string>();
 
   constructor(host: McpIntegrationHost) {
     this.#host = host;
@@ -108,6 +110,7 @@ export class McpIntegration implements IntegrationBinding {
     const network = 'url' in line ? await this.#networkOf(name, line.url) : undefined;
     const runs = await keepLineKeys(this.#host.keys, name, line);
     const id = this.#freeId(name);
+    this.#adding.add(id);
     const server = this.#serve(
       { id, name, runs, ...(network && { network }), resources: [], tools: [] },
       false,
@@ -125,6 +128,8 @@ export class McpIntegration implements IntegrationBinding {
       void server.link.stop().catch(() => {});
       await forgetLineKeys(this.#host.keys, runs);
       throw error;
+    } finally {
+      this.#adding.delete(id);
     }
     this.#changes.tell();
     return id;
@@ -140,7 +145,13 @@ export class McpIntegration implements IntegrationBinding {
     // How the server refuses says where its people sign in.
     if (!server.refused) await orAborted(server.link.check(), signal).catch(() => {});
     signal.throwIfAborted();
-    await this.#signIn(server, signal, opens, () => {});
+    await this.#signIn(server, signal, opens, () => {
+      if (server.isKept) return;
+      // The captain removed it while they signed in.
+      const { name, network = 'public' } = server.saved;
+      void settled('sign-in', this.#signIns.forget(again, name, network));
+      throw new Error(integrationRemoved());
+    });
     this.#changes.tell();
     return again;
   }
@@ -243,7 +254,7 @@ export class McpIntegration implements IntegrationBinding {
     const { id, name, network = 'public', endsAtProbe = false } = server.saved;
     const runs = await openLineKeys(this.#host.keys, name, server.saved.runs);
     if ('command' in runs) {
-      const start = () => new McpProgram(runs, id, this.#host.programs);
+      const start = () => new McpProgram(runs, `integration ${id}`, this.#host.programs);
       const found = await connectMcpProgram(start, { hearing, endsAtProbe, signal });
       if (found.endsAtProbe !== endsAtProbe) this.#save(server, { endsAtProbe: found.endsAtProbe });
       return found.connection;
@@ -323,6 +334,7 @@ export class McpIntegration implements IntegrationBinding {
     const made = await this.#signIns.make(target, signal, opens);
     server.made = made;
     try {
+      server.link.reset();
       await orAborted(server.link.check(), signal);
       await this.#signIns.keep(target, made, signal);
     } catch (error) {
@@ -355,7 +367,7 @@ export class McpIntegration implements IntegrationBinding {
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '');
     const wanted = `mcp-${plain || randomId(6)}`;
-    const taken = new Set(this.#store.all().map(({ id }) => id));
+    const taken = new Set([...this.#adding, ...this.#store.all().map(({ id }) => id)]);
     let id = wanted;
     for (let number = 2; taken.has(id); number += 1) id = `${wanted}-${number}`;
     return id;

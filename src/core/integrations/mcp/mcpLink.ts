@@ -28,6 +28,8 @@ interface ResourceChange {
 export class McpLink {
   readonly #host: McpLinkHost;
   #connection: Promise<McpConnection> | undefined;
+  /** The same, once it is there. */
+  #open: McpConnection | undefined;
   /** Which connection counts. */
   #line: symbol | undefined;
   readonly #stop = new AbortController();
@@ -81,6 +83,13 @@ export class McpLink {
     return { cursor: now, items };
   }
 
+  /** Begins a line of its own for whoever comes next, as another person would. */
+  reset(): void {
+    const connection = this.#connection;
+    this.#lost();
+    void connection?.then(letGo, () => {});
+  }
+
   async stop(): Promise<void> {
     this.#stop.abort(GONE);
     const connection = await this.#connection?.catch(() => undefined);
@@ -103,13 +112,14 @@ export class McpLink {
         await this.#host.list(connection);
         this.#stop.signal.throwIfAborted();
       } catch (error) {
-        void connection.close();
+        letGo(connection);
         throw error;
       }
+      if (this.#line === line) this.#open = connection;
       this.#stands('ok');
       return connection;
     } catch (error) {
-      this.#lost();
+      if (this.#line === line) this.#lost();
       this.#fails(error);
       throw error;
     }
@@ -123,8 +133,8 @@ export class McpLink {
       return result;
     } catch (error) {
       if (isForgotten(connection, error)) {
-        this.#lost();
-        void connection.close();
+        if (this.#open === connection) this.#lost();
+        letGo(connection);
       }
       this.#fails(error);
       throw error;
@@ -146,24 +156,29 @@ export class McpLink {
     if (!isSame) this.#host.changed();
   }
 
+  /** An earlier line that still says something is heard no longer. */
   #hearing(line: symbol): McpHearing {
+    const whileItCounts =
+      <Told extends readonly unknown[]>(hear: (...told: Told) => void) =>
+      (...told: Told) => {
+        if (this.#line === line) hear(...told);
+      };
     return {
-      closed: () => {
-        if (this.#line === line) this.#lost();
-      },
-      toolsChanged: () => {
+      closed: whileItCounts(() => this.#lost()),
+      toolsChanged: whileItCounts(() => {
         this.check().catch(() => {});
-      },
-      resourceChanged: (uri) => {
+      }),
+      resourceChanged: whileItCounts((uri: string) => {
         if (!this.#host.resources().includes(uri)) return;
         this.#count += 1;
         this.#changes.set(uri, { number: this.#count, at: this.#host.now() });
-      },
+      }),
     };
   }
 
   #lost(): void {
     this.#connection = undefined;
+    this.#open = undefined;
     this.#line = undefined;
     this.#deaf();
   }
@@ -188,7 +203,7 @@ export class McpLink {
         if (this.#listening !== own) return;
         // With an older server everything begins anew. What still waits for its answer gets it on the old line.
         if (connection.isModern) this.#deaf();
-        else this.#lost();
+        else if (this.#open === connection) this.#lost();
       });
     } catch (error) {
       this.#listening = undefined;
@@ -197,9 +212,16 @@ export class McpLink {
   }
 }
 
+function letGo(connection: McpConnection): void {
+  connection.close().catch((error: unknown) => {
+    console.error('[integrations] The line to an MCP server could not be ended:', error);
+  });
+}
+
 /** Older servers keep sessions, and refuse whoever comes with one that they no longer know. */
 function isForgotten({ isModern }: McpConnection, error: unknown): boolean {
-  return !isModern && error instanceof McpError && (error.status === 404 || error.status === 400);
+  if (isModern || !(error instanceof McpError)) return false;
+  return error.status === 404 || (error.status === 400 && /session/i.test(error.body));
 }
 
 function newGeneration(): string {

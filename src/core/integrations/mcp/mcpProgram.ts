@@ -21,6 +21,8 @@ import type { McpProgramRuns } from './mcpRuns.ts';
 const AROUND = /^(?:HOME|USER|LOGNAME|SHELL|USERPROFILE|USERNAME|APPDATA|LOCALAPPDATA|PATHEXT|COMSPEC)$/i;
 /** How long a server may take to end by itself once nobody speaks with it. */
 const LEAVE_MS = 2_000;
+/** It may have to be fetched first. */
+const START_LIMIT_MS = 3 * 60_000;
 const MESSAGE_MAX_CHARACTERS = 64 * 1024 * 1024;
 const LAST_WORDS_MAX = 300;
 
@@ -151,14 +153,17 @@ export async function connectMcpProgram(
   const program = start();
   try {
     const prior = endsAtProbe ? legacy : undefined;
-    return { connection: await connectMcp(program, { ...how, prior }), endsAtProbe };
+    return { connection: await connectMcp(program, { ...how, limitMs: START_LIMIT_MS, prior }), endsAtProbe };
   } catch (error) {
     if (!(error instanceof McpError)) throw error;
     if (error.kind !== 'era' || endsAtProbe) throw withLastWords(error, program);
   }
   const again = start();
   try {
-    return { connection: await connectMcp(again, { ...how, prior: legacy }), endsAtProbe: true };
+    return {
+      connection: await connectMcp(again, { ...how, limitMs: START_LIMIT_MS, prior: legacy }),
+      endsAtProbe: true,
+    };
   } catch (error) {
     throw withLastWords(error, again);
   }

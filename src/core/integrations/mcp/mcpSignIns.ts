@@ -278,13 +278,19 @@ export class McpSignIns {
   async #documents({ name, url, refused }: McpSignInTarget, fetchFn: CheckedFetch): Promise<OAuthServerInfo> {
     const { discoverOAuthServerInfo, extractWWWAuthenticateParams } = await mcpLibrary();
     const { resourceMetadataUrl } = refused ? extractWWWAuthenticateParams(refused) : {};
+    let asked = url;
     try {
       return await discoverOAuthServerInfo(url, {
-        fetchFn,
+        fetchFn: (address, init) => {
+          asked = String(address);
+          return fetchFn(address, init);
+        },
         ...(resourceMetadataUrl && { resourceMetadataUrl }),
       });
     } catch (error) {
-      if (error instanceof CheckedFetchError) throw new McpAddressError(wordsFor(error, name));
+      if (error instanceof CheckedFetchError && error.failure === 'address') {
+        throw new McpAddressError(integrationMcpSignInFar({ address: URL.parse(asked)?.host ?? name }));
+      }
       if (error instanceof ZodError) throw new McpAddressError(integrationMcpSignInUnreadable());
       throw new Error(integrationMcpSignInUnreached({ name }));
     }
@@ -316,12 +322,6 @@ const ENDPOINTS = [
 
 function keysOf({ key, clientSecret }: McpSavedSignIn): readonly string[] {
   return [key, clientSecret].filter((ref) => ref !== undefined);
-}
-
-function wordsFor({ failure }: CheckedFetchError, name: string): string {
-  return failure === 'address'
-    ? integrationMcpSignInFar({ address: name })
-    : integrationMcpSignInUnreached({ name });
 }
 
 /** Where older servers have them, which publish no documents. */
