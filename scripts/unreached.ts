@@ -6,7 +6,13 @@
 import { type ImportGraph, reachedFrom } from './importGraph.ts';
 
 /** What people start, and what publishes the contract for other programs. */
-const ENTRIES = ['scripts/ambrovex.mjs', 'scripts/contract.ts'];
+const ENTRIES = [
+  'scripts/ambrovex.mjs',
+  'scripts/contract.ts',
+  'scripts/release.ts',
+  // Root starts it, by a path in the package.
+  'src/main/installed/installUpdate.ts',
+];
 
 /** For those who work on the app: the galleries of the design kit, the stage and panels, and what each change in the contract is held to. */
 export const FOR_DEVELOPERS =

@@ -170,6 +170,29 @@ export interface HostWatchdog {
   onMessage(listener: (message: unknown) => void): void;
 }
 
+/** The system let the next version in, and it is a release: all that is missing is the app's end. */
+export interface AllowedInstall {
+  readonly ok: true;
+  /** From now on the next version is put in place as soon as this process has ended. */
+  readonly install: () => void;
+  /** Nothing is installed, and the person is asked anew the next time. */
+  readonly withdraw: () => void;
+}
+
+export interface RefusedInstall {
+  readonly ok: false;
+  /** The person refused the password; there is nothing that could ask for it; or what the installer thinks of the package. */
+  readonly reason: 'declined' | 'no-dialog' | 'unreadable' | 'not-released' | 'not-newer';
+}
+
+/** What this computer's system does for a package that is to take the app's place. */
+export interface PackageInstaller {
+  /** Has the system ask for a password. `result` gets the installation's exit code once it has ended. */
+  readonly ask: (file: string, result: string) => Promise<AllowedInstall | RefusedInstall>;
+  /** What a person types instead where nothing can ask. */
+  readonly command: (file: string) => string;
+}
+
 /** That a window of the app is in front, that one is open, or that there is none to see. */
 export type WindowState = 'front' | 'open' | 'hidden';
 
@@ -200,6 +223,8 @@ export interface HostCapabilities {
   openExternal(url: string): Promise<void>;
   readonly presence: HostPresence;
   readonly notifications: HostNotifications;
+  /** Has the app start when the person logs in, or no more, and answers what holds then. Absent where nothing can start it. */
+  readonly startAtLogin?: (on: boolean) => Promise<boolean>;
   /** Absent on a system whose credentials lie in plain owner-only files alone. */
   readonly keychain?: HostKeychain;
   /** Absent on a computer that keeps no secrets. */
@@ -229,6 +254,8 @@ export interface HostCapabilities {
   readonly taskBrowser?: HostTaskBrowser;
   /** Ends the app for an update that is ready to take its place. Absent where nothing would start it again. */
   readonly endForUpdate?: () => void;
+  /** Absent where the app isn't a package of the system's. */
+  readonly packageInstaller?: PackageInstaller;
   /** Plays the recordings that cards show. */
   readonly mediaProbe?: MediaProbe | undefined;
   /** Where a stand-in of Google answers on this computer; absent where Google itself is meant. */

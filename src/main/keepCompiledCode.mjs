@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs';
 import { enableCompileCache } from 'node:module';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 /**
@@ -7,5 +9,9 @@ import { join } from 'node:path';
  * alone counts, so whoever starts a part of the program calls this one.
  */
 export function keepCompiledCode() {
-  enableCompileCache(join(import.meta.dirname, '../../out/code'));
+  const program = join(import.meta.dirname, '../..');
+  // Only root writes where the installed app lies, so each person keeps their own.
+  const isInstalled = 'flavor' in JSON.parse(readFileSync(join(program, 'package.json'), 'utf8'));
+  const own = process.env.XDG_CACHE_HOME || join(homedir(), '.cache');
+  enableCompileCache(isInstalled ? join(own, 'ambrovex/code') : join(program, 'out/code'));
 }

@@ -4,6 +4,7 @@ import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { ReleaseSource } from '../shared/records/releaseSource.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
 import type { SpeechModelPins } from '../shared/records/voice.ts';
+import { LAUNCHER } from './installed/places.ts';
 import {
   appDataFolder,
   chooseUserDataDir,
@@ -15,6 +16,8 @@ import {
 export interface Program {
   /** Everything behind the program's own path; without packaging the first is the program's entry. */
   readonly args: readonly string[];
+  /** What starts this copy again, with `args` behind it. */
+  readonly path: string;
   readonly version: string;
   /** The commit that runs; absent where its files can differ from every one. */
   readonly commit?: string | undefined;
@@ -43,11 +46,14 @@ interface Manifest {
 /** `root` is the app's own folder. */
 export function thisProgram(root = new URL('../../', import.meta.url)): Program {
   const manifest: Manifest = JSON.parse(readFileSync(new URL('package.json', root), 'utf8'));
+  const packaged = manifest.flavor !== undefined;
   return {
-    args: process.argv.slice(1),
+    ...(packaged
+      ? { args: process.argv.slice(2), path: LAUNCHER }
+      : { args: process.argv.slice(1), path: process.execPath }),
     version: manifest.version,
     commit: manifest.commit,
-    packaged: manifest.flavor !== undefined,
+    packaged,
     flavor: manifest.flavor ?? 'release',
     sharing: manifest.sharing,
     speechModel: manifest.speechModel,

@@ -21,11 +21,7 @@ export function relaunchArgs(
 }
 
 /** Starts the app again, when this process has let go of everything. One that can't start leaves the quit to happen. */
-export function startAgain(
-  args: readonly string[],
-  options: RelaunchOptions,
-  program = process.execPath,
-): void {
+export function startAgain(program: string, args: readonly string[], options: RelaunchOptions): void {
   const next = spawn(program, relaunchArgs(args, options), {
     detached: true,
     stdio: 'ignore',

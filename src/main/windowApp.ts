@@ -62,10 +62,16 @@ export interface WindowApp {
 }
 
 /** Puts together what stands behind the app's windows. Nothing is started by this. */
-export function createWindowApp({ webView, host, openPage, pages, voice }: WindowAppOptions): WindowApp {
-  const { userDataDir, platform, version } = host.app;
+export function createWindowApp(options: WindowAppOptions): WindowApp {
+  const { webView, openPage, pages, voice } = options;
   const { promise: quitAsked, resolve: end } = Promise.withResolvers<RelaunchOptions | null>();
   const quit = () => end(null);
+  const host: HostCapabilities = {
+    ...options.host,
+    // Whoever installs the next version starts it too.
+    ...(options.host.packageInstaller && { endForUpdate: quit }),
+  };
+  const { userDataDir, platform, version } = host.app;
   const events = windowEvents(webView);
   const notifications = cardNotices(webView);
   const notifier = new CardNotifier({

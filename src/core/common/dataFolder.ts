@@ -73,6 +73,8 @@ export const DATA_FOLDER = {
   /** Which updates this computer's installation follows. Installers write it as well. */
   'update-channel.json': 'computer',
   'update-channel.json.tmp': 'remade',
+  /** The build that is about to take the app's place. */
+  updates: 'remade',
   /** What this computer runs for another home, with all that belongs to it. */
   work: 'computer',
 

@@ -7,16 +7,16 @@ import { installedWay } from './installedWay.ts';
 import { createUpdateChecker } from './updateChecker.ts';
 
 export interface UpdateGround {
-  readonly host: Pick<HostCapabilities, 'app' | 'endForUpdate'>;
+  readonly host: Pick<HostCapabilities, 'app' | 'endForUpdate' | 'packageInstaller'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly pages: Pick<PageOpener, 'openPage'>;
 }
 
 /** How this computer's app becomes a newer one. */
 export function createUpdate({ host, ticker, pages }: UpdateGround) {
-  const { app, endForUpdate } = host;
+  const { app, endForUpdate, packageInstaller } = host;
   const updateChecker = createUpdateChecker({
-    way: installedWay(app, process.env),
+    way: installedWay(app, process.env, packageInstaller),
     channel: () => resolveUpdateChannel(app.userDataDir, app.version),
     saveChannel: (channel) => saveUpdateChannel(app.userDataDir, channel),
     crew: NO_CREW,

@@ -1,15 +1,23 @@
 import { settingFrom } from '../../shared/common/environment.ts';
 import type { ReleaseSource } from '../../shared/records/releaseSource.ts';
-import type { HostApp } from '../host.ts';
+import type { HostApp, PackageInstaller } from '../host.ts';
+import { packageWay } from './packageWay.ts';
 import { feedWay, wayWithoutFeed } from './releases/feedWay.ts';
 import type { UpdateWay } from './updateWay.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
-type AppFacts = Pick<HostApp, 'version' | 'packaged' | 'releases'>;
+type AppFacts = Pick<HostApp, 'version' | 'packaged' | 'releases' | 'userDataDir'>;
 
 /** How this copy was installed, and so how it is replaced. Each kind of installation adds a line here. */
-export function installedWay(app: AppFacts, env: Environment): UpdateWay {
+export function installedWay(
+  app: AppFacts,
+  env: Environment,
+  installer: PackageInstaller | undefined,
+): UpdateWay {
   const { version, source } = releasesOf(app, env);
+  if (source && installer) {
+    return packageWay({ version, source, installer, userDataDir: app.userDataDir });
+  }
   return source ? feedWay(version, source) : wayWithoutFeed(version);
 }
 

@@ -9,7 +9,7 @@ import { SomeoneHere } from './someoneHere.ts';
 import { AskedWindows } from './viewWindows.ts';
 
 export interface WindowsGround {
-  readonly host: Pick<HostCapabilities, 'app' | 'presence' | 'openExternal'>;
+  readonly host: Pick<HostCapabilities, 'app' | 'presence' | 'startAtLogin' | 'openExternal'>;
   readonly settings: PresenceOptions['settings'];
   readonly events: Pick<CoreEventBus, 'emit'>;
 }

@@ -17,7 +17,7 @@ export interface PresenceSettings {
 export interface PresenceOptions {
   readonly settings: Pick<SettingsStore, 'get' | 'set' | 'getShowInDock' | 'setShowInDock'>;
   readonly ownWindow: Pick<OwnWindow, 'ask'>;
-  readonly host: Pick<HostCapabilities, 'app' | 'presence'>;
+  readonly host: Pick<HostCapabilities, 'app' | 'presence' | 'startAtLogin'>;
   readonly emit: CoreEventSink;
 }
 
@@ -36,12 +36,9 @@ export class Presence {
 
   /** Answers what holds now, which the system may have decided otherwise. */
   async set({ startAtLogin, showInDock }: PresenceSettings): Promise<PresenceSettings> {
-    const { settings, ownWindow, host, emit } = this.#options;
+    const { settings, host, emit } = this.#options;
     if (startAtLogin !== this.get().startAtLogin) {
-      // Only a command's start entry is known so far, and a program with a window of its own has none.
-      if (host.app.ownWindow) throw new Error(corePartMissing());
-      const { enabled } = await ownWindow.ask({ kind: 'start-at-login', set: startAtLogin });
-      settings.set(STARTS_AT_LOGIN, enabled);
+      settings.set(STARTS_AT_LOGIN, await this.#startAtLogin(startAtLogin));
     }
     if (showInDock !== settings.getShowInDock()) {
       settings.setShowInDock(showInDock);
@@ -49,5 +46,13 @@ export class Presence {
       emit('amx:presence:dock', { showInDock });
     }
     return this.get();
+  }
+
+  /** A program without a window can't tell what the person starts at login: the window beside it can. */
+  async #startAtLogin(on: boolean): Promise<boolean> {
+    const { ownWindow, host } = this.#options;
+    if (!host.app.ownWindow) return (await ownWindow.ask({ kind: 'start-at-login', set: on })).enabled;
+    if (!host.startAtLogin) throw new Error(corePartMissing());
+    return host.startAtLogin(on);
   }
 }

@@ -307,7 +307,7 @@ test('the app starts again once its process has gone', async (t) => {
     (await import('node:fs')).renameSync(process.argv[2] + '.new', process.argv[2]);`,
   );
   const script = `const { startAgain } = await import(${JSON.stringify(import.meta.resolve('../relaunch.ts'))});
-    process.once('exit', () => startAgain(${JSON.stringify([next, mark, '--start-here'])}, {}));
+    process.once('exit', () => startAgain(process.execPath, ${JSON.stringify([next, mark, '--start-here'])}, {}));
     process.exit(0);`;
   execFileSync(process.execPath, ['--input-type=module', '-e', script]);
   while (!existsSync(mark)) await delay(20);

@@ -34,6 +34,11 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       const { workCommand } = await import('../workRun/workCommand.ts');
       return workCommand(program, mode.words);
     }
+    case 'start-at-boot': {
+      const { startAtBootCommand } = await import('../startEntry/startAtBootCommand.ts');
+      await speakComputerLanguage(packaged);
+      return printed(await startAtBootCommand(program, mode.words));
+    }
     case 'window': {
       const { launchWindow } = await import('./launchWindow.ts');
       return launchWindow(watched(program));

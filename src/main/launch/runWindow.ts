@@ -10,7 +10,7 @@ import { type OpenedApp, openApp } from '../openApp.ts';
 import { PAGES_FOLDER } from '../pageFiles.ts';
 import { withSources } from '../pageSources.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
-import { type RelaunchOptions, startAgain } from '../relaunch.ts';
+import { type RelaunchOptions, relaunchArgs, startAgain } from '../relaunch.ts';
 import { RUN_WORDS } from '../run/runWords.ts';
 import { startFailure } from '../startFailure.ts';
 import type { LaunchedBrowser, LaunchOptions } from '../webview/chromium/launchBrowser.ts';
@@ -62,7 +62,7 @@ export async function runWindow(launch: SettledLaunch): Promise<number> {
     const box = { type: 'error', title: OWN_IDENTITY.name, message: complaint } as const;
     await Promise.race([showBox(box), signalled]);
   }
-  if (relaunch) process.once('exit', () => startAgain(program.args, relaunch));
+  if (relaunch) process.once('exit', () => startAgain(program.path, program.args, relaunch));
   return exitCode;
 }
 
@@ -100,7 +100,16 @@ async function runWithWindow(
   try {
     const host = async () => {
       const { linuxHost } = await import('../host/linuxHost.ts');
-      return { ...linuxHost(hostApp(program)), watchdog: program.watchdog };
+      const { packageInstaller } = await import('../installed/askToInstall.ts');
+      const { entryContextOf, setEntryAtLogin } = await import('../startEntry/startEntry.ts');
+      return {
+        ...linuxHost(hostApp(program)),
+        watchdog: program.watchdog,
+        ...(program.packaged && {
+          packageInstaller: packageInstaller([program.path, ...relaunchArgs(program.args, {})]),
+        }),
+        startAtLogin: (on: boolean) => setEntryAtLogin(entryContextOf(program), on),
+      };
     };
     const { packaged, speechModel } = program;
     const voice = async () => {
@@ -137,8 +146,8 @@ function takeHeldFolder({ program, privacy, browser }: SettledLaunch) {
 }
 
 /** Says words through copies of this program, one at a time. */
-function personTeller({ args, packaged }: Program, wordsFolder: string | null): TellPerson {
-  const launcher = { program: process.execPath, args: packaged ? [] : args.slice(0, 1) };
+function personTeller({ args, path, packaged }: Program, wordsFolder: string | null): TellPerson {
+  const launcher = { program: path, args: packaged ? [] : args.slice(0, 1) };
   const inTurn = oneWordAtATime();
   return (word, signal, isWanted = () => true) =>
     inTurn(async () => (isWanted() ? askPersonWord(word, launcher, wordsFolder, signal) : null));

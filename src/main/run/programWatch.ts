@@ -1,13 +1,13 @@
-import { statSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 
 /**
- * Tells once when another file has taken the place of the installed program. While an update moves it there, the place
- * may be empty for a moment. Answers what ends the watch.
+ * Tells once when another build has taken the place of the installed one, by the stamp that each installation writes last.
+ * While an update is at work there is none. Answers what ends the watch.
  */
-export function watchProgramFile(path: string, everyMs: number, replaced: () => void): () => void {
-  const first = identityOf(path);
+export function watchInstalledBuild(path: string, everyMs: number, replaced: () => void): () => void {
+  const first = buildIn(path);
   const timer = setInterval(() => {
-    const now = identityOf(path);
+    const now = buildIn(path);
     if (now === undefined || now === first) return;
     clearInterval(timer);
     replaced();
@@ -15,7 +15,10 @@ export function watchProgramFile(path: string, everyMs: number, replaced: () => 
   return () => clearInterval(timer);
 }
 
-function identityOf(path: string): string | undefined {
-  const file = statSync(path, { bigint: true, throwIfNoEntry: false });
-  return file && `${file.dev}:${file.ino}`;
+function buildIn(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return undefined;
+  }
 }

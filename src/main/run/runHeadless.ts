@@ -6,6 +6,8 @@ import { speakComputerLanguage } from '../computerLanguage.ts';
 import { frameLibIfBuilt } from '../frames/frameLib.ts';
 import { dueHandOver } from '../handOver/dueHandOver.ts';
 import { linuxHost } from '../host/linuxHost.ts';
+import { packageInstaller } from '../installed/askToInstall.ts';
+import { INSTALLED_STAMP } from '../installed/places.ts';
 import { isDataFolderSwitch } from '../launch/dataFolder.ts';
 import { holdDataFolder } from '../launch/folderLock.ts';
 import { judgeDataFolder } from '../launch/judgeDataFolder.ts';
@@ -16,7 +18,7 @@ import { startFailure } from '../startFailure.ts';
 import { startHome } from '../startHome.ts';
 import { onStopSignal } from '../stopSignals.ts';
 import { OWN_DISPLAY_SWITCH, startOwnDisplay } from './ownDisplay.ts';
-import { watchProgramFile } from './programWatch.ts';
+import { watchInstalledBuild } from './programWatch.ts';
 import { type RunEnding, runEnding } from './runEnding.ts';
 import { runEnvironment } from './runEnvironment.ts';
 import { markRunning, type RunEnvironment } from './runRecords.ts';
@@ -64,6 +66,11 @@ export async function runHeadless(program: Program, words: readonly string[]): P
     ...linuxHost(hostApp(program)),
     watchdog: program.watchdog,
     ...(frameLib && { frameLib }),
+    // The start entry starts the next version, once that is there.
+    ...(program.packaged && {
+      packageInstaller: packageInstaller(),
+      endForUpdate: () => ending.endToStartAgain('updated'),
+    }),
   };
   const exitCode = await runOn(host, ending, surroundings);
   ownDisplay?.end();
@@ -96,7 +103,7 @@ async function runOn(
   console.log(RUN_WORDS.started(folder));
   const watches = [
     watchRunStop({ folder, run, periodMs: STOP_LOOK_MS, readsAnyStop: false, stop: ending.stop }),
-    followProgramFile(() => ending.endToStartAgain('updated')),
+    followProgram(host.app.packaged, () => ending.endToStartAgain('updated')),
   ];
   const end = await ending.ended;
   for (const endWatch of watches) endWatch();
@@ -106,11 +113,12 @@ async function runOn(
   return end.exitCode;
 }
 
-/** A run from source has no installed program, unless a file is named that stands for it. */
-function followProgramFile(replaced: () => void): () => void {
+/** A run from source has no installed program, unless a file is named that stands for its stamp. */
+function followProgram(packaged: boolean, replaced: () => void): () => void {
+  if (packaged) return watchInstalledBuild(INSTALLED_STAMP, PROGRAM_LOOK_MS, replaced);
   const named = settingFrom(process.env, 'RUN_PROGRAM');
   const every = Number(settingFrom(process.env, 'RUN_PROGRAM_EVERY_MS')) || PROGRAM_LOOK_MS;
-  return named ? watchProgramFile(named, every, replaced) : () => {};
+  return named ? watchInstalledBuild(named, every, replaced) : () => {};
 }
 
 function runOptions(words: readonly string[]): { readonly settings?: string } | { readonly refusal: string } {

@@ -1,12 +1,8 @@
-// Waits for the publishing and installing of releases.
-
 import { z } from 'zod';
 
 const buildSchema = z.object({
   url: z.url(),
   sha256: z.string().regex(/^[0-9a-f]{64}$/),
-  /** Ed25519 over the build's bytes, as base64, where the system checks no signature of its own. */
-  signature: z.base64().optional(),
 });
 export type ReleaseBuild = z.infer<typeof buildSchema>;
 

@@ -1,5 +1,3 @@
-// Waits for the publishing of releases.
-
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 

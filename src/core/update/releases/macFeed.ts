@@ -1,5 +1,3 @@
-// Waits for the publishing of releases.
-
 import { z } from 'zod';
 import type { ReleaseSource } from '../../../shared/records/releaseSource.ts';
 import type { UpdateChannel } from '../../../shared/records/updateChannel.ts';
@@ -25,6 +23,7 @@ export function versionManifestName(version: string): string {
   return `versions/${version}.json`;
 }
 
+// Waits for the app on a Mac.
 export function versionManifestUrl(feedUrl: string, version: string): string {
   return feedFileUrl({ feedUrl }, versionManifestName(version));
 }

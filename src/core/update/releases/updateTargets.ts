@@ -31,7 +31,6 @@ export function parseUpdateTargets(value: unknown): UpdateTargets | undefined {
   return updateTargetsSchema.safeParse(value).data;
 }
 
-// Waits for the publishing of releases.
 export function buildUpdateTarget(
   version: string,
   asset: string,

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import type { HostApp, HostCapabilities } from '../../../core/host.ts';
+import { shellWord } from '../../../shared/common/shellWord.ts';
 import { keyringStoreName } from './keyringNames.ts';
 import { polkitAuthentication } from './polkitAuthentication.ts';
 import { secretServiceCustody } from './secretServiceCustody.ts';
@@ -16,11 +17,7 @@ export function secretsHost(
   return {
     secretCustody: ({ store }) => secretServiceCustody(keyringStoreName(store, app)),
     freshAuthentication: polkitAuthentication(
-      `sudo install -m 644 ${quoted(POLICY)} /usr/share/polkit-1/actions/`,
+      `sudo install -m 644 ${shellWord(POLICY)} /usr/share/polkit-1/actions/`,
     ),
   };
-}
-
-function quoted(path: string): string {
-  return /^[\w./-]+$/.test(path) ? path : `'${path.replaceAll("'", "'\\''")}'`;
 }

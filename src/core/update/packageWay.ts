@@ -1,0 +1,99 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  updateInstallFailed,
+  updatePackageNoDialog,
+  updatePackageNotNewer,
+  updatePackageNotReleased,
+  updatePasswordRefused,
+} from '../../shared/i18n/messages.ts';
+import type { ReleaseSource } from '../../shared/records/releaseSource.ts';
+import type { PackageInstaller, RefusedInstall } from '../host.ts';
+import { downloadBuild, updatesIn } from './downloadBuild.ts';
+import { parseBuilds, type ReleaseBuild } from './releases/builds.ts';
+import { feedWay } from './releases/feedWay.ts';
+import { readFeedFile } from './releases/readFeed.ts';
+import { PUBLIC_RELEASE_NAMES } from './releases/releaseNames.ts';
+import { UpdateProblem, type UpdateReading, type UpdateWay } from './updateWay.ts';
+
+export interface PackageFacts {
+  readonly version: string;
+  readonly source: ReleaseSource;
+  readonly userDataDir: string;
+  readonly installer: PackageInstaller;
+}
+
+const RESULT_FILE = 'result';
+
+/** The Linux package: the system's own installer replaces it, once it knows who asks. */
+export function packageWay({ version, source, userDataDir, installer }: PackageFacts): UpdateWay {
+  const feed = feedWay(version, source);
+  const failed = takeFailure(userDataDir);
+  return {
+    ...feed,
+    read: async (channel) => {
+      const reading = await feed.read(channel);
+      if (!reading.updateAvailable || !(await buildOf(reading, source))) return reading;
+      return {
+        ...reading,
+        install: { asksPassword: true, restarts: true },
+        ...(failed && { problem: updateInstallFailed }),
+      };
+    },
+    prepare: async (offered, preparation) => {
+      const build = await buildOf(offered, source);
+      if (!build) throw new Error(`The feed has no package of ${offered.latestVersion} any more.`);
+      const file = await downloadBuild(build, userDataDir, preparation);
+      const drop = () => rm(updatesIn(userDataDir), { recursive: true, force: true });
+      const answer = await installer.ask(file, join(updatesIn(userDataDir), RESULT_FILE));
+      if (!answer.ok) {
+        // Whoever types the command needs the file.
+        if (answer.reason !== 'no-dialog') await drop();
+        throw new UpdateProblem(refusalWords(answer.reason, installer.command(file)));
+      }
+      return {
+        replace: async () => answer.install(),
+        drop: async () => {
+          answer.withdraw();
+          await drop();
+        },
+      };
+    },
+  };
+}
+
+/** This computer's package of the offered version. A feed can name the version before it has all of its builds. */
+async function buildOf(
+  { latestVersion }: UpdateReading,
+  source: ReleaseSource,
+): Promise<ReleaseBuild | undefined> {
+  const builds = parseBuilds(await readFeedFile(source, PUBLIC_RELEASE_NAMES.buildsFile));
+  const offered = Object.values(builds?.channels ?? {}).find((one) => one?.version === latestVersion);
+  return offered?.systems.linux?.[process.arch]?.deb;
+}
+
+function refusalWords(reason: RefusedInstall['reason'], command: string): () => string {
+  switch (reason) {
+    case 'declined':
+      return updatePasswordRefused;
+    case 'no-dialog':
+      return () => updatePackageNoDialog({ command });
+    case 'not-newer':
+      return updatePackageNotNewer;
+    case 'unreadable':
+    case 'not-released':
+      return updatePackageNotReleased;
+  }
+}
+
+/** Whether the installation for which the app last ended came to nothing. What it had fetched goes either way. */
+function takeFailure(userDataDir: string): boolean {
+  try {
+    const code = readFileSync(join(updatesIn(userDataDir), RESULT_FILE), 'utf8').trim();
+    rmSync(updatesIn(userDataDir), { recursive: true, force: true });
+    return code !== '0';
+  } catch {
+    return false;
+  }
+}
