@@ -47,6 +47,10 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     view: undefined as IntegrationsView | undefined,
     cardsFail: false,
     actions: ACTIONS,
+    /** Every connection's event "new". A cursor is how many were told. */
+    news: [] as string[],
+    /** The ids of the connections that were removed. */
+    gone: new Set<string>(),
     /** What a sign-in to Google does. */
     signIn: (async () => 'google-google') as NonNullable<IntegrationBinding['signIn']>,
     opened: [] as string[],
@@ -55,22 +59,30 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     ({
       kind,
       connections: () =>
-        names.map((name) => ({
-          ...{
-            id: `${kind}-${name.toLowerCase()}`,
-            name,
-            health: 'ok',
-            actions: home.actions,
-            account: 'me@example.com',
-          },
-          events: [{ name: 'new', label: 'New', description: 'New ones.', every: 1 }],
-        })),
+        names
+          .filter((name) => !home.gone.has(`${kind}-${name.toLowerCase()}`))
+          .map((name) => ({
+            ...{
+              id: `${kind}-${name.toLowerCase()}`,
+              name,
+              health: 'ok',
+              actions: home.actions,
+              account: 'me@example.com',
+            },
+            events: [{ name: 'new', label: 'New', description: 'New ones.', every: 1 }],
+          })),
       hasConnections: () => names.length > 0,
       addable: () => undefined,
       onChange: () => () => {},
       check: async () => {},
       remove: async () => {},
       close: async () => {},
+      look: async (_id, _event, cursor) => ({
+        cursor: String(home.news.length),
+        items: (cursor === undefined ? [] : home.news.slice(Number(cursor))).map((summary) => ({
+          ...{ id: summary.slice(0, 2), summary, at: tasks.now },
+        })),
+      }),
       call: async (id, action, input, { confirmed }) => {
         home.sent.push([id, action, input, ...(confirmed ? [confirmed.state] : [])]);
         return home.answer();

@@ -6,6 +6,7 @@ import { singleFlight } from '../common/singleFlight.ts';
 import type { Decisions } from '../decisions/decision.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
+import type { IntegrationsService } from '../integrations/integrationsService.ts';
 import type { GithubGatewayService } from '../outside/githubGatewayService.ts';
 import { repoLocation } from '../projects/repoLocation.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
@@ -17,6 +18,7 @@ import { createEventScreen } from './eventScreen.ts';
 import { EventSources } from './eventSources.ts';
 import { githubEvents } from './githubEvents.ts';
 import { holdEvents } from './holdEvents.ts';
+import { integrationEvents } from './integrationEvents.ts';
 import { RunNotes } from './runNotes.ts';
 import { Scheduler, type SchedulerOptions } from './scheduler.ts';
 
@@ -32,6 +34,7 @@ export interface AutomationsGround {
   readonly forgeSignIns: Pick<ForgeSignIns, 'stateOf'>;
   readonly codeHostGateway: Pick<GithubGatewayService, 'readForLook'>;
   readonly settling: Pick<SettleServiceHost, 'repoOf'>;
+  readonly integrations: Pick<IntegrationsService, 'look' | 'telling'>;
   readonly decisionModels: Decisions;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
@@ -40,17 +43,16 @@ export interface AutomationsGround {
 export function createAutomations(ground: AutomationsGround) {
   const { db, paths, schedules, inbox, tasks, ticker, events, forgeSignIns, codeHostGateway, settling } =
     ground;
-  const eventSources = new EventSources([
-    githubEvents({
-      isConnected: () => forgeSignIns.stateOf(GITHUB_COM) !== 'none',
-      // Rules that look at one project at the same time read its runs once.
-      read: singleFlight((path) => codeHostGateway.readForLook(path)),
-      locationOf(task) {
-        const repo = settling.repoOf(task);
-        return repo && repoLocation(repo);
-      },
-    }),
-  ]);
+  const github = githubEvents({
+    isConnected: () => forgeSignIns.stateOf(GITHUB_COM) !== 'none',
+    // Rules that look at one project at the same time read its runs once.
+    read: singleFlight((path) => codeHostGateway.readForLook(path)),
+    locationOf(task) {
+      const repo = settling.repoOf(task);
+      return repo && repoLocation(repo);
+    },
+  });
+  const eventSources = new EventSources([github], () => integrationEvents(ground.integrations));
   const scheduler = new Scheduler({
     ...{ db, schedules, inbox, ticker, sources: eventSources },
     screen: createEventScreen(ground.decisionModels),

@@ -16,7 +16,13 @@ export interface OutsideEventKind {
   /** How often it is looked at. */
   readonly everyMinutes: number;
   /** What can narrow it, the required ones first. */
-  readonly filters: readonly { readonly id: string; readonly label: string; readonly required: boolean }[];
+  readonly filters: readonly {
+    readonly id: string;
+    readonly label: string;
+    readonly required: boolean;
+    /** What counts where it is left out. */
+    readonly defaultValue?: string;
+  }[];
 }
 
 /** What came since a place. `lost` says that the source no longer knows it, and tells from now on. */

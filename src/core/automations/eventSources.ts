@@ -10,10 +10,13 @@ interface ToldEvent {
 
 /** Every service that tells what happens in it. Rules and holds read this one list. */
 export class EventSources {
-  readonly #sources: readonly EventSource[];
+  readonly #own: readonly EventSource[];
+  readonly #connectable: () => readonly EventSource[];
 
-  constructor(sources: readonly EventSource[]) {
-    this.#sources = sources;
+  /** `connectable` come and go. Where one has the id of the app's own, that stays. */
+  constructor(own: readonly EventSource[], connectable: () => readonly EventSource[] = () => []) {
+    this.#own = own;
+    this.#connectable = connectable;
   }
 
   /** What a rule can listen to now. */
@@ -38,6 +41,12 @@ export class EventSources {
     const found = this.find(spec);
     if (found?.source.isConnected()) return found;
     throw new Error(`Nothing connected tells "${spec.event}" from "${spec.integration}".`);
+  }
+
+  get #sources(): readonly EventSource[] {
+    const isOwn = (source: EventSource) =>
+      this.#own.some(({ integration }) => integration === source.integration);
+    return [...this.#own, ...this.#connectable().filter((source) => !isOwn(source))];
   }
 
   #connected(): readonly EventSource[] {

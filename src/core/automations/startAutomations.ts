@@ -1,7 +1,10 @@
+import { sameValue } from '../../shared/common/sameValue.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { Listeners } from '../common/listeners.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
+import type { CoreEventBus } from '../events.ts';
+import type { EventSources } from './eventSources.ts';
 import { type HeartbeatHost, heartbeat } from './heartbeat.ts';
 import type { RunNotes } from './runNotes.ts';
 import type { Scheduler } from './scheduler.ts';
@@ -13,6 +16,8 @@ export interface StartedAutomations extends HeartbeatHost {
   readonly runNotes: Pick<RunNotes, 'handOver'>;
   readonly crewmateStarts: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly ticker: Pick<SessionClock, 'now'>;
+  readonly eventSources: Pick<EventSources, 'listenable'>;
+  readonly events: Pick<CoreEventBus, 'emit' | 'subscribe'>;
   readonly closing: AsyncDisposableStack;
 }
 
@@ -33,6 +38,16 @@ export function startAutomations(services: StartedAutomations): void {
   });
   scheduler.beats(heartbeat(services));
   closing.defer(services.crewmateStarts.subscribe((taskId) => services.runNotes.handOver(taskId)));
+  let told = services.eventSources.listenable();
+  closing.defer(
+    services.events.subscribe((...[channel]) => {
+      if (channel !== 'amx:integrations') return;
+      const now = services.eventSources.listenable();
+      if (sameValue(told, now)) return;
+      told = now;
+      services.events.emit('amx:automation:changed', { ok: true });
+    }),
+  );
   scheduler.start();
   closing.defer(() => scheduler.stop());
 }

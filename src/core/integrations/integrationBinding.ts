@@ -61,7 +61,10 @@ export interface IntegrationConnection {
 /** What became new since a cursor. Without a cursor a look only answers where the next begins. */
 export interface IntegrationLook {
   readonly cursor: string;
+  /** The oldest first. */
   readonly items: readonly { readonly id: string; readonly summary: string; readonly at: number }[];
+  /** The cursor isn't known any more, and what came since nobody can tell. */
+  readonly lost?: true;
 }
 
 /** Whoever makes a call. Whether a task reads what strangers wrote is for its record to say. */

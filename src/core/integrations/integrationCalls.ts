@@ -86,7 +86,8 @@ interface Runnable {
 /** So much of an answer reaches the steerwright after the captain's click. */
 export const TOLD_CHARACTERS = 10_000;
 const STEERWRIGHT: IntegrationCaller = { kind: 'steerwright' };
-const READER_LABEL = 'integration-data';
+/** For words of a kind that has no fence of its own. */
+export const READER_LABEL = 'integration-data';
 const NOT_NOW = 'The captain chose Not now. Nothing was sent.';
 const READER_ONCE =
   'This task reads words strangers can write, so a change runs on "Only this time" alone. Nothing was sent.';

@@ -24,7 +24,12 @@ import {
   type IntegrationLook,
   IntegrationRefusal,
 } from './integrationBinding.ts';
-import { type IntegrationCall, IntegrationCalls, type IntegrationCallsHost } from './integrationCalls.ts';
+import {
+  type IntegrationCall,
+  IntegrationCalls,
+  type IntegrationCallsHost,
+  READER_LABEL,
+} from './integrationCalls.ts';
 import { type ConnectedRow, IntegrationRows } from './integrationRows.ts';
 import { type IntegrationSettings, IntegrationSettingsStore } from './integrationSettingsStore.ts';
 import { IntegrationSignIns, type IntegrationSignInsHost } from './integrationSignIns.ts';
@@ -194,6 +199,16 @@ export class IntegrationsService {
       },
       call: (call: IntegrationCall) => this.calls.call(caller, call),
     };
+  }
+
+  /** What tells of events, for rules and holds. */
+  telling() {
+    return this.#rows.all().flatMap(({ binding, connection, name }) => {
+      const { fence: label = READER_LABEL, keptDays } = binding;
+      const words = { label, ...(keptDays !== undefined && { keptDays }) };
+      const { id, events = [] } = connection;
+      return binding.look && events.length > 0 ? [{ id, name, words, events }] : [];
+    });
   }
 
   /** The event, if a rule may listen to it. */

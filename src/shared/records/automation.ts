@@ -86,7 +86,15 @@ export const automationEventSchema = z.object({
   /** How often it is looked at, in minutes. */
   every: z.int(),
   /** What can narrow it, the required ones first. */
-  filters: z.array(z.object({ id: z.string(), label: z.string(), required: z.boolean() })),
+  filters: z.array(
+    z.object({
+      id: z.string(),
+      label: z.string(),
+      required: z.boolean(),
+      /** What counts where it is left out. */
+      defaultValue: z.string().optional(),
+    }),
+  ),
 });
 export type AutomationEvent = z.infer<typeof automationEventSchema>;
 

@@ -74,7 +74,9 @@ export class McpLink {
     await this.#listen();
     const [generation, since] = (cursor ?? '').split('.');
     const now = `${this.#generation}.${this.#count}`;
-    if (generation !== this.#generation) return { cursor: now, items: [] };
+    if (generation !== this.#generation) {
+      return { cursor: now, items: [], ...(cursor !== undefined && { lost: true }) };
+    }
     const items = [...this.#changes].flatMap(([changed, { number, at }]) =>
       number > Number(since) && (uri === undefined || uri === changed)
         ? [{ id: `${generation}.${number}`, summary: `${changed} changed`, at }]

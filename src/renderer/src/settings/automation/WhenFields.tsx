@@ -191,13 +191,13 @@ function EventFields({ draft, events, change }: WhenFieldsProps) {
           />
         )}
       </Field>
-      {chosen?.filters.map(({ id: filter, label, required }) => (
+      {chosen?.filters.map(({ id: filter, label, required, defaultValue }) => (
         <Field key={filter} label={required ? label : settingsAutomationOptional({ name: label })}>
           {(id) => (
             <TextField
               id={id}
               value={draft.filter[filter] ?? ''}
-              placeholder={filter === 'repository' ? 'owner/name' : undefined}
+              placeholder={defaultValue ?? (filter === 'repository' ? 'owner/name' : undefined)}
               onChange={({ target }) => change({ filter: { ...draft.filter, [filter]: target.value } })}
             />
           )}
