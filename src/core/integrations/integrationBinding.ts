@@ -26,6 +26,8 @@ export interface IntegrationActionSpec {
   readonly description: string;
   /** A JSON Schema, which may be somebody else's: judge by `schemaThread` alone. */
   readonly input: Readonly<Record<string, unknown>>;
+  /** What is wrong with an input that fits the schema; nothing when it can be sent. */
+  readonly misfit?: (input: Readonly<Record<string, unknown>>) => string | undefined;
   /** Why it can't run now. */
   readonly unavailable?: string;
 }

@@ -342,8 +342,10 @@ async function inputMisfit({ row, spec, input }: Runnable): Promise<string | und
   const verdict = await schemaThread.judge({ schema: spec.input, value: input });
   const lead = `Not sent: the input of ${spec.name}`;
   switch (verdict.kind) {
-    case 'fits':
-      return undefined;
+    case 'fits': {
+      const why = spec.misfit?.(input);
+      return why && `${lead} doesn't fit: ${why}`;
+    }
     case 'misfit': {
       // The message quotes the schema, which may be a stranger's.
       const { place, message, keyword } = verdict.misfit;

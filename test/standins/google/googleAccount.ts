@@ -5,7 +5,9 @@ export interface Mail {
   readonly toRecipients: readonly string[];
   readonly ccRecipients: readonly string[];
   readonly subject: string;
+  /** As its sender says it. */
   readonly date: string;
+  readonly arrivedAt: number;
   labelIds: readonly string[];
   readonly snippet: string;
   readonly plaintextBody: string;
@@ -58,6 +60,7 @@ export class GoogleAccount {
       },
       ...{
         date: new Date(at).toISOString(),
+        arrivedAt: at,
         labelIds: ['INBOX'],
         snippet: '',
         plaintextBody: '',

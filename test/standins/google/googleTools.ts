@@ -37,11 +37,16 @@ export function googleTools(account: GoogleAccount): Readonly<Record<GoogleServi
         ({ query, pageSize = 20 }) => {
           const after = Number(/after:(\d+)/.exec(query)?.[1] ?? 0) * 1000;
           const words = query.replace(/\b(?:in|after):\S+/g, '').trim();
-          const hits = mails
-            .filter(({ date, subject }) => Date.parse(date) >= after && subject.includes(words))
-            .reverse();
+          const hits = mails.filter(
+            ({ arrivedAt, subject }) => arrivedAt >= after && subject.includes(words),
+          );
+          // A conversation comes whole, whichever of its messages fits.
+          const ids = [...new Set(hits.reverse().map(({ threadId }) => threadId))];
           return {
-            threads: hits.slice(0, pageSize).map((mail) => ({ id: mail.threadId, messages: [listed(mail)] })),
+            threads: ids.slice(0, pageSize).map((id) => ({
+              id,
+              messages: mails.filter(({ threadId }) => threadId === id).map(listed),
+            })),
             omittedContent: { omittedReasonCounts: [{ reason: 'SPAM', count: 1 }, { reason: 'odd' }] },
           };
         },
@@ -162,11 +167,11 @@ function found<Item extends { readonly id: string }>(items: readonly Item[], id:
 }
 
 /** A conversation in a list comes without its messages' text. */
-function listed({ plaintextBody: _, attachments: __, ccRecipients: ___, ...mail }: Mail) {
+function listed({ plaintextBody: _, attachments: __, ccRecipients: ___, arrivedAt: ____, ...mail }: Mail) {
   return mail;
 }
 
-function whole({ attachments, ...mail }: Mail) {
+function whole({ attachments, arrivedAt: _, ...mail }: Mail) {
   return {
     ...mail,
     attachments: attachments.map(({ bytes, ...attachment }) => ({ ...attachment, size: bytes.length })),

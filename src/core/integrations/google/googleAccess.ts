@@ -29,6 +29,7 @@ const CLIENT_REFUSALS: ReadonlySet<string> = new Set([
 ]);
 /** An access key is renewed this long before it ends, so that none ends on its way. */
 const RENEW_BEFORE_MS = 60_000;
+const RENEWAL_LIMIT_MS = 30_000;
 
 export const SIGN_IN_AGAIN =
   "Google does not take the captain's sign-in any more, and nothing was sent. Sign in again in Settings -> Integrations: only the captain can.";
@@ -160,7 +161,10 @@ export class GoogleAccess {
     }
     let renewed: SignInKeys;
     try {
-      renewed = await renewKeys(signInServer(setup.endpoints, client), lasting, fetch);
+      // Every call waits for this one answer.
+      const inTime: CheckedFetch = (address, init) =>
+        fetch(address, { ...init, signal: AbortSignal.timeout(RENEWAL_LIMIT_MS) });
+      renewed = await renewKeys(signInServer(setup.endpoints, client), lasting, inTime);
     } catch (error) {
       // What the captain did meanwhile is none of this sign-in's.
       const isCurrent = stores.signIn.read()?.key === signIn.key;

@@ -49,8 +49,12 @@ export function googleAction<Input extends z.ZodType>({
 }): GoogleAction {
   const { $schema: _, ...input } = z.toJSONSchema(schema, { io: 'input' });
   const effect = tools.some(({ changes }) => changes) ? 'changes' : 'reads';
+  const misfit = (given: unknown) => {
+    const read = schema.safeParse(given);
+    return read.success ? undefined : z.prettifyError(read.error);
+  };
   return {
-    spec: { name, effect, description, input },
+    spec: { name, effect, description, input, misfit },
     ...{ service: tools[0].service, tools },
     async run(given, desk) {
       const read = schema.safeParse(given);

@@ -242,6 +242,10 @@ test('each message and each change of an event is told once', async (t) => {
     'Message [mail-3] from Ada <ada@example.com>: New',
   ]);
   assert.deepEqual(await look('message_arrived'), []);
+  // An answer brings its conversation along, and tells the day alone.
+  home.now += 60 * MINUTE_MS;
+  account.receive({ subject: 'Re: New', threadId: 'mail-3', date: '2026-06-01' }, home.now);
+  assert.deepEqual(await look('message_arrived'), ['Message [mail-4] from Ada <ada@example.com>: Re: New']);
 
   const [event] = account.events;
   const edit = (more: object) => {

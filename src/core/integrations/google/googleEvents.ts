@@ -24,12 +24,14 @@ export const CALENDAR_CHANGED_EVENT: IntegrationEventSpec = {
 
 /** Google lists what is new a little late, so each look goes back further than the last one ended. */
 const OVERLAP_MS = 10 * 60_000;
+/** A new message brings its whole conversation, and some tell the day alone: what was told is remembered for longer. */
+const REMEMBERED_MS = 2 * 24 * 60 * 60_000;
 const PAGE_SIZE = 50;
 /** Nothing from outside keeps a look going for ever. */
 const MOST_PAGES = 100;
 
-/** What an earlier look has told within the overlap. */
-const cursorSchema = z.object({ at: z.number(), told: z.array(z.string()) });
+/** Where a look ended, and what was told by then, each with when. */
+const cursorSchema = z.object({ at: z.number(), told: z.array(z.tuple([z.string(), z.number()])) });
 
 interface Found {
   readonly id: string;
@@ -46,15 +48,17 @@ export async function lookAt(
   now: number,
 ): Promise<IntegrationLook> {
   const before = cursorSchema.safeParse(jsonIn(cursor ?? '')).data;
-  const since = (before?.at ?? now) - OVERLAP_MS;
+  const since = before ? before.at - OVERLAP_MS : now - REMEMBERED_MS;
   const found =
     event === GMAIL_MESSAGE_EVENT.name
       ? await newMail(desk, since)
       : await changedEvents(desk, since, filter.calendar || 'primary');
-  const told = new Set(before?.told);
+  const remembered = (before?.told ?? []).filter(([, at]) => at > now - REMEMBERED_MS);
+  const told = new Set(remembered.map(([id]) => id));
+  const items = found.filter(({ id, at }) => !told.has(id) && at > since - REMEMBERED_MS);
   return {
-    cursor: JSON.stringify({ at: now, told: found.map(({ id }) => id) }),
-    items: before === undefined ? [] : found.filter(({ id }) => !told.has(id)),
+    cursor: JSON.stringify({ at: now, told: [...remembered, ...items.map(({ id }) => [id, now])] }),
+    items: before === undefined ? [] : items,
   };
 }
 

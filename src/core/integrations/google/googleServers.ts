@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/integrations/googleClient.ts';
 import type { CheckedFetch } from '../../common/checkedFetch.ts';
 import type { IntegrationConfirming } from '../integrationAsk.ts';
-import { IntegrationRefusal } from '../integrationBinding.ts';
+import { IntegrationOutcomeUnknown, IntegrationRefusal } from '../integrationBinding.ts';
 import { connectMcpAddress, type McpConnection, type McpToolAnswer } from '../mcp/mcpConnection.ts';
 import { McpError } from '../mcp/mcpFailure.ts';
 import { type GoogleAccess, SIGN_IN_AGAIN } from './googleAccess.ts';
@@ -96,6 +96,8 @@ export class GoogleServers {
         this.#heard(service, undefined, key);
         return answer;
       } catch (error) {
+        if (signal?.aborted) throw error;
+        if (error instanceof IntegrationOutcomeUnknown) this.#lost(service, key);
         if (!(error instanceof McpError)) throw error;
         if (error.kind !== 'sign-in') throw this.#refusal(service, error, key);
         // It didn't run. Google may end a key before its time, and then a new one works.
@@ -148,17 +150,22 @@ export class GoogleServers {
   }
 
   #refusal(service: GoogleService, { kind, status = 0, body, message }: McpError, key: string): Error {
-    const { access } = this.#host;
     if (kind !== 'refused' || status >= 500) {
-      const server = this.#servers.get(service);
-      this.#servers.delete(service);
-      void server?.then(({ connection }) => connection.close()).catch(() => {});
-      if (key === access.current()) access.setHealth('unavailable');
+      this.#lost(service, key);
       return new IntegrationRefusal(UNREACHABLE);
     }
     const words = wordsIn(body) || message;
     this.#heard(service, status === 403 ? matterIn(words) : undefined, key);
     return new GoogleRefusal(words);
+  }
+
+  /** No answer came: the next call begins a line of its own. */
+  #lost(service: GoogleService, key: string): void {
+    const { access } = this.#host;
+    const server = this.#servers.get(service);
+    this.#servers.delete(service);
+    void server?.then(({ connection }) => connection.close()).catch(() => {});
+    if (key === access.current()) access.setHealth('unavailable');
   }
 
   /** Google answered, whatever it said: so it took the key. */

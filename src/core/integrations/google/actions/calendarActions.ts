@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { GoogleRefusal, googleAction } from '../googleAction.ts';
+import { googleAction } from '../googleAction.ts';
 import { GOOGLE_TOOLS } from '../googleTools.ts';
 
 /** A whole day, or a time with its distance from UTC. */
@@ -18,6 +18,7 @@ const written = {
 };
 
 const listed = z.looseObject({});
+const ORDERED = 'An event ends later than it starts, and both are days or both are times.';
 
 export const CALENDAR_ACTIONS = [
   googleAction({
@@ -51,38 +52,35 @@ export const CALENDAR_ACTIONS = [
   googleAction({
     name: 'create_event',
     description: 'Puts an event into a calendar, and invites whoever is named.',
-    input: z.strictObject({ calendar, summary: z.string().min(1), start: moment, end: moment, ...written }),
+    input: z
+      .strictObject({ calendar, summary: z.string().min(1), start: moment, end: moment, ...written })
+      .refine(ordered, ORDERED),
     tools: [GOOGLE_TOOLS.createEvent],
-    run: async ({ calendar: calendarId, ...event }, desk) => {
-      checkOrder(event.start, event.end);
-      return desk.ask(GOOGLE_TOOLS.createEvent, { calendarId, ...event }, listed);
-    },
+    run: ({ calendar: calendarId, ...event }, desk) =>
+      desk.ask(GOOGLE_TOOLS.createEvent, { calendarId, ...event }, listed),
   }),
   googleAction({
     name: 'update_event',
     description: 'Changes what is given of an event.',
-    input: z.strictObject({
-      ...{ calendar, id: z.string().min(1), summary: z.string().min(1).optional() },
-      ...{ start: moment.optional(), end: moment.optional(), ...written },
-    }),
+    input: z
+      .strictObject({
+        ...{ calendar, id: z.string().min(1), summary: z.string().min(1).optional() },
+        ...{ start: moment.optional(), end: moment.optional(), ...written },
+      })
+      .refine(ordered, ORDERED),
     tools: [GOOGLE_TOOLS.updateEvent],
-    run: async ({ calendar: calendarId, id: eventId, ...event }, desk) => {
-      checkOrder(event.start, event.end);
-      return desk.ask(GOOGLE_TOOLS.updateEvent, { calendarId, eventId, ...event }, listed);
-    },
+    run: ({ calendar: calendarId, id: eventId, ...event }, desk) =>
+      desk.ask(GOOGLE_TOOLS.updateEvent, { calendarId, eventId, ...event }, listed),
   }),
 ];
 
-function checkOrder(start: Moment | undefined, end: Moment | undefined): void {
-  if (!ordered(start, end)) {
-    throw new GoogleRefusal(
-      'An event ends later than it starts, and both are days or both are times.',
-      'invalid',
-    );
-  }
-}
-
-function ordered(start: Moment | undefined, end: Moment | undefined): boolean {
+function ordered({
+  start,
+  end,
+}: {
+  readonly start?: Moment | undefined;
+  readonly end?: Moment | undefined;
+}): boolean {
   if (start === undefined || end === undefined) return true;
   if ('date' in start) return 'date' in end && end.date > start.date;
   return 'dateTime' in end && Date.parse(end.dateTime) > Date.parse(start.dateTime);

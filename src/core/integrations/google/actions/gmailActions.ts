@@ -150,6 +150,7 @@ export const GMAIL_ACTIONS = [
   }),
 ];
 
+/** The newest first. Gmail brings whole conversations, each with its oldest message first. */
 export async function findMail(
   desk: Pick<GoogleDesk, 'ask'>,
   search: { readonly query: string; readonly pageSize: number; readonly pageToken?: string | undefined },
@@ -160,7 +161,7 @@ export async function findMail(
     foundSchema,
   );
   const messages = threads.flatMap(({ id, messages: found }) =>
-    found.map((message) => ({ ...message, threadId: message.threadId ?? id })),
+    found.toReversed().map((message) => ({ ...message, threadId: message.threadId ?? id })),
   );
   return { messages, next: nextPageToken, omitted: omittedContent?.omittedReasonCounts ?? [] };
 }
