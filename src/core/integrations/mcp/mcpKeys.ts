@@ -47,16 +47,15 @@ export async function openLineKeys(keys: AppKeys, name: string, runs: McpRuns): 
 }
 
 /** The value; nothing where it is gone, or Secrets is locked. */
-export async function readKey(
-  keys: AppKeys,
-  ref: string,
-  purpose: string,
-  reason?: string,
-): Promise<string | undefined> {
-  const released = await keys.release(ref, purpose, reason);
-  if (released.kind !== 'value') return undefined;
-  const value = Buffer.from(released.bytes).toString('utf8');
-  released.bytes.fill(0);
+export async function readKey(keys: AppKeys, ref: string, purpose: string): Promise<string | undefined> {
+  const released = await keys.release(ref, purpose);
+  return released.kind === 'value' ? textOf(released.bytes) : undefined;
+}
+
+/** Takes a released value over: its bytes are gone afterwards. */
+export function textOf(bytes: Uint8Array): string {
+  const value = Buffer.from(bytes).toString('utf8');
+  bytes.fill(0);
   return value;
 }
 

@@ -10,6 +10,10 @@ const SIGN_INS_FILE = 'mcp-sign-ins.json';
 const savedSignInSchema = z.object({
   /** The server's. */
   id: z.string(),
+  /** What the captain calls it. */
+  name: z.string().optional(),
+  /** The nearest network that it may lead to, for when the server itself is on no record any more. */
+  network: z.enum(['local', 'private', 'public']).optional(),
   /** Where its people sign in. */
   url: z.string(),
   endpoints: z.object({
@@ -35,6 +39,7 @@ const fileSchema = z.object({ signIns: z.array(savedSignInSchema) });
 /** The sign-ins to MCP servers, without their keys. */
 export class McpSignInStore {
   readonly #path: string;
+  #hasWarned = false;
 
   constructor(folder: string) {
     this.#path = join(folder, SIGN_INS_FILE);
@@ -46,7 +51,10 @@ export class McpSignInStore {
       return fileSchema.parse(JSON.parse(readFileSync(this.#path, 'utf8'))).signIns;
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return [];
-      console.warn('[integrations] the MCP sign-ins file could not be read; using none');
+      if (!this.#hasWarned) {
+        console.warn('[integrations] the MCP sign-ins file could not be read; using none');
+      }
+      this.#hasWarned = true;
       return undefined;
     }
   }

@@ -4,6 +4,7 @@ import {
   integrationMcpNoRegistration,
   integrationMcpSignInFar,
   integrationMcpSignInStrange,
+  integrationMcpSignInUnfit,
   integrationMcpSignInUnreached,
   integrationMcpSignInUnreadable,
 } from '../../../shared/i18n/messages.ts';
@@ -16,6 +17,7 @@ import {
 } from '../../common/checkedFetch.ts';
 import { type Resolver, resolveBySystem } from '../../common/checkedLookup.ts';
 import { orAborted } from '../../common/orAborted.ts';
+import { randomId } from '../../common/randomId.ts';
 import { singleFlight } from '../../common/singleFlight.ts';
 import type { AppKeys } from '../../secrets/contract.ts';
 import type { OpensSignInPage } from '../integrationSignIns.ts';
@@ -30,7 +32,7 @@ import {
 } from '../signIn/signInServer.ts';
 import type { McpAddress } from './mcpConnection.ts';
 import { McpError } from './mcpFailure.ts';
-import { forgetKeys, keepKey, readKey } from './mcpKeys.ts';
+import { forgetKeys, keepKey, readKey, textOf } from './mcpKeys.ts';
 import { type McpSavedSignIn, McpSignInStore } from './mcpSignInStore.ts';
 
 export interface McpSignInsHost {
@@ -134,7 +136,7 @@ export class McpSignIns {
       const key = await keepHere(keys.lasting);
       const clientSecret = await keepHere(server.client.client_secret);
       signal.throwIfAborted();
-      const saved = savedForm(id, server, { key, clientSecret });
+      const saved = { ...savedForm(id, server, { key, clientSecret }), name, network };
       this.#store.change((all) => [...all.filter((one) => one.id !== id), saved]);
     } catch (error) {
       await forgetKeys(this.#host.keys, kept);
@@ -180,12 +182,14 @@ export class McpSignIns {
     await this.#end(signIn, { name, network, access, reason });
   }
 
-  /** At launch: forgets the sign-ins whose servers an earlier build removed. */
+  /** At launch: forgets the sign-ins whose servers are gone. An earlier build removed them, or Secrets was locked then. */
   async forgetAllBut(servers: ReadonlySet<string>): Promise<void> {
-    for (const { id } of this.#store.read() ?? []) if (!servers.has(id)) await this.forget(id, id, 'public');
+    for (const { id, name = id, network = 'public' } of this.#store.read() ?? []) {
+      if (!servers.has(id)) await this.forget(id, name, network);
+    }
   }
 
-  /** Tells the server to forget the keys of a sign-in that is on no record any more. Secrets does so in any case. */
+  /** Tells the server to forget the keys of a sign-in that is on no record any more. Secrets does so whatever came of that. */
   async #end(
     signIn: McpSavedSignIn,
     {
@@ -201,9 +205,15 @@ export class McpSignIns {
     },
   ): Promise<void> {
     const { keys } = this.#host;
+    const released = signIn.key === undefined ? undefined : await keys.release(signIn.key, name, reason);
+    if (released?.kind === 'locked') {
+      // The next launch goes on. No later server may come by this id.
+      this.#store.change((all) => [...all, { ...signIn, id: `removed ${randomId(8)}` }]);
+      return;
+    }
+    const lasting = released?.kind === 'value' ? textOf(released.bytes) : undefined;
     try {
       if (signIn.endpoints.revocation_endpoint === undefined) return;
-      const lasting = signIn.key && (await readKey(keys, signIn.key, name, reason));
       const server = await this.#serverOf(signIn, name);
       const fetch = checkedFetch({ reach: network, ...this.#resolves() });
       for (const key of [access, lasting]) if (key) await revokeKey(server, key, fetch);
@@ -292,7 +302,10 @@ export class McpSignIns {
         throw new McpAddressError(integrationMcpSignInFar({ address: URL.parse(asked)?.host ?? name }));
       }
       if (error instanceof ZodError) throw new McpAddressError(integrationMcpSignInUnreadable());
-      throw new Error(integrationMcpSignInUnreached({ name }));
+      const isUnreached = error instanceof CheckedFetchError;
+      throw new Error(
+        isUnreached ? integrationMcpSignInUnreached({ name }) : integrationMcpSignInUnfit({ name }),
+      );
     }
   }
 
