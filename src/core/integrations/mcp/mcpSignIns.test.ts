@@ -18,7 +18,7 @@ test('a sign-in that is removed while Secrets is locked is forgotten later, and 
       kept.set(replaces, Buffer.from(value));
       return replaces;
     },
-    forgetHidden: async (ref) => void (isLocked || kept.delete(ref)),
+    forgetHidden: async (ref) => !isLocked && kept.delete(ref),
     programKeys: async () => [],
     release: async (ref) => {
       const bytes = kept.get(ref);
