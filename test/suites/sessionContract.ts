@@ -24,7 +24,14 @@ import {
   type SessionFactory,
   StoppedBeforeStartError,
 } from '../../src/core/session/contract.ts';
+import {
+  cleanConversation,
+  type KeepsConversations,
+} from '../../src/core/session/outsideWords/cleanConversation.ts';
+import { REMOVED_WORDS_NOTE } from '../../src/core/session/outsideWords/scrub.ts';
 import { type BoundTool, boundTool } from '../../src/core/tools/boundTool.ts';
+import { fencedAnswer } from '../../src/shared/outsideWords.ts';
+import { filesWith } from '../standins/filesWith.ts';
 import type { ModelServer } from '../standins/modelServer.ts';
 import { NO_SHELL } from '../standins/noShell.ts';
 
@@ -51,6 +58,8 @@ export interface ContractWorld {
   readonly server: ModelServer;
   /** A crewmate's token as another backend makes it. */
   readonly foreignToken: string;
+  /** Another program that keeps the conversations too, and everything that it writes. */
+  readonly keptBy?: { readonly client: KeepsConversations; readonly folder: string };
 }
 
 interface Case extends ContractWorld {
@@ -282,6 +291,43 @@ export function testSessionContract(backend: ContractBackend): void {
       await session.prompt('which word?');
       assert(server.requests.at(-1)?.turns.some(({ text }) => text.includes('heron')));
     });
+
+    here(
+      'a conversation goes on once words from outside were taken out of all that keeps it',
+      async (world) => {
+        const { folder, server, keptBy } = world;
+        const mail = (fence: string) => fencedAnswer('google-data', fence, 0, 'A heron\nat dusk');
+        const tools = [tool('mail', async () => mail('0123456789abcdef'))];
+        const first = await world.crewmate({ tools });
+        server.answer({ calls: [{ name: served(world, 'mail') }] }, 'Read.');
+        await first.session.prompt('look');
+        await first.session.prompt(`More came:\n${mail('fedcba9876543210')}\nThat is all.`);
+        const handle = first.session.resume();
+        assert(handle);
+        first.session.dispose();
+        await first.session.closed();
+        const holding = () => [folder, keptBy?.folder ?? folder].flatMap((one) => filesWith(one, 'at dusk'));
+        assert(holding().length > 0);
+        const sessions = join(folder, 'sessions');
+        const rule = { labels: ['google-data'], keptDays: 30 };
+        const due = { since: 0, rules: [{ rule, at: Date.now() }], files: [] };
+        const client = keptBy?.client ?? { keptOf: async () => [] };
+        const places = { conversations: sessions, folders: [sessions] };
+        assert.equal(await cleanConversation(places, due, client), 'changed');
+        assert.deepEqual(holding(), []);
+        const again = await world.crewmate({ tools, resumeToken: crewmateResumeToken(handle) });
+        await again.session.prompt('go on');
+        assert.deepEqual(again.session.resume(), handle);
+        const read =
+          server.requests
+            .at(-1)
+            ?.turns.map(({ text }) => text)
+            .join('\n') ?? '';
+        assert.equal(read.split(REMOVED_WORDS_NOTE).length, 3);
+        assert(read.includes(`More came:\n${REMOVED_WORDS_NOTE}\nThat is all.`));
+        assert.equal(again.of('turn_failed').length, 0);
+      },
+    );
 
     here("a crewmate goes on from its task's token, and starts fresh from a foreign one", async (world) => {
       const first = await world.crewmate();

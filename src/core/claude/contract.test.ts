@@ -6,6 +6,7 @@ import { ModelServer } from '../../../test/standins/modelServer.ts';
 import { testSessionContract } from '../../../test/suites/sessionContract.ts';
 import { CLAUDE_PROVIDER_ID } from '../../shared/providers.ts';
 import { createClaudeSessionFactory } from './factory.ts';
+import { ClaudeTranscriptLookup } from './record/transcripts.ts';
 
 const clients = [
   {
@@ -40,6 +41,7 @@ for (const { name, start } of clients) {
         binding: { backend: 'claude', accountId: randomUUID() },
         model: { provider: CLAUDE_PROVIDER_ID, id: 'claude-sonnet-5-5' },
         server,
+        keptBy: { client: new ClaudeTranscriptLookup(client.configDir), folder: client.folder },
         foreignToken: join(folder, 'sessions', '2030-01-01_heron.jsonl'),
       };
     },

@@ -1,3 +1,5 @@
+import { fencedSpans } from '../../shared/outsideWords.ts';
+
 /**
  * The most characters of one command's output that are held in memory: an answer with the line that names the
  * rest stays below 40,000.
@@ -21,6 +23,8 @@ export class CapturedOutput {
   /** How much of what is held stands in the file already. */
   #filed = 0;
   #cut = false;
+  /** The opening mark of words from outside that what is held begins within. */
+  #openMark = '';
   /** The disk took no more, so the file is not whole. */
   #lost = false;
 
@@ -33,6 +37,7 @@ export class CapturedOutput {
     if (this.#held.length <= OUTPUT_CAP) return;
     const kept = startOfEnd(this.#held, OUTPUT_CAP);
     this.#save(kept);
+    this.#openMark = this.#markAt(kept);
     this.#held = this.#held.slice(kept);
     this.#filed = Math.max(0, this.#filed - kept);
     this.#cut = true;
@@ -46,7 +51,15 @@ export class CapturedOutput {
     this.#save(this.#held.length);
     this.#filed = this.#held.length;
     const rest = this.#lost ? 'it could not be saved whole' : `full output: ${this.#file.path()}`;
-    return `[earlier output truncated; ${rest}]\n${end}`;
+    return `[earlier output truncated; ${rest}]\n${this.#markAt(from)}${end}`;
+  }
+
+  /** What is put before a cut within words from outside: without its mark, a stranger's sentence would read like the command's own. */
+  #markAt(cut: number): string {
+    const text = this.#openMark + this.#held;
+    const at = this.#openMark.length + cut;
+    const around = fencedSpans(text).find(({ start, end }) => start < at && at < end);
+    return around ? text.slice(around.start, text.indexOf('\n', around.start) + 1) : '';
   }
 
   /** Memory stays bounded whatever becomes of the file. */

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { fencedSpans, withoutFenced } from '../../shared/outsideWords.ts';
 import { openInMemoryDatabase } from '../storage/database.ts';
 import { JobStore } from '../storage/jobStore.ts';
 import { FileJobRows } from './fileJobRows.ts';
@@ -142,6 +143,22 @@ test('output of any size is bounded in memory and whole in its file', async () =
     readFileSync(file, 'utf8').startsWith('line 1 of many'),
     'an exit that shows the end names all of it',
   );
+});
+
+test('words from outside keep their mark when their beginning is cut off', async () => {
+  const { manager, nextExit } = jobs();
+  const mark = '[[mcp-data fence=0123456789abcdef read=2026-06-01T00:00:00.000Z]]';
+  const closing = '[[/mcp-data fence=0123456789abcdef]]';
+  const told = `echo "${mark}"; for i in $(seq 1 5000); do echo "line $i of many"; done; echo "${closing}"`;
+  const outcome = await manager.run({ ...OWNER, command: told });
+  assert(outcome.kind === 'done');
+  const [span, ...others] = fencedSpans(outcome.output);
+  assert.deepEqual([span?.closed, span?.words.endsWith('\nline 5000 of many'), others], [true, true, []]);
+  const exit = nextExit();
+  await manager.run({ ...OWNER, command: `${told}; echo over`, background: true });
+  const { tail } = await exit;
+  assert.equal(withoutFenced(tail).split('\n').at(-1), 'over');
+  assert.equal(fencedSpans(tail)[0]?.closed, true);
 });
 
 test('an interrupted call ends its command, and an ended owner all of them with what they started', async () => {
