@@ -113,8 +113,11 @@ export class SessionHost {
       const { tasks, jobs, client, folder } = this.#options;
       if (!tasks.has(id)) return { cleaned: 'gone' };
       return this.#turns.run(id, async () => {
-        if (this.#held.has(id) || jobs.runningJobs(id).length > 0) return { cleaned: 'waiting' };
-        const { sessions: conversations, temp } = tasks.get(id).folders;
+        if (this.#held.get(id)?.isWorking || jobs.runningJobs(id).length > 0) return { cleaned: 'waiting' };
+        const task = tasks.get(id);
+        // The home let go of it, and could not say so while it was out of reach.
+        await this.#letGo(task);
+        const { sessions: conversations, temp } = task.folders;
         const folders = [conversations, temp, folder.overflow];
         const places = { conversations, folders, handedOver: handedOverIn(temp) };
         return { cleaned: await cleanConversation(places, due, client) };

@@ -1,5 +1,4 @@
 import { errorWords } from '../../shared/common/errorWords.ts';
-import type { DueWords } from '../../shared/link/outsideWords.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../common/paths.ts';
 import { QueuesOfOne } from '../common/queueOfOne.ts';
@@ -18,7 +17,7 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 import { HomeCommits } from './homeCommits.ts';
 import { bringWorkHome } from './leavingComputer.ts';
 import { type CrewOfPlaced, PlacedSessions } from './placedSessions.ts';
-import { cleanPlacedWords } from './placedWords.ts';
+import { PlacedWords } from './placedWords.ts';
 import { RecordCopy } from './recordCopy.ts';
 import { type CrewOfAnswers, WorkAnswers } from './workAnswers.ts';
 import { WorkComputers } from './workComputers.ts';
@@ -131,8 +130,6 @@ export function createPlaced(ground: PlacedGround, later: () => PlacedAwaits) {
     workAnswers,
     homeCommits,
     bringTurnHome,
-    /** Has the computer that runs a task clean what it keeps of the conversation. */
-    cleanPlacedWords: (deviceId: string, task: string, due: DueWords) =>
-      cleanPlacedWords({ computers, work: deviceLink, devices: ground.devices }, deviceId, task, due),
+    placedWords: new PlacedWords({ computers, work: deviceLink, devices: ground.devices }),
   };
 }

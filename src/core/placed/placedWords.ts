@@ -20,25 +20,37 @@ export interface PlacedWordsHost {
 
 const OUTSIDE_WORDS = contractChange('outside-words');
 
-/** Has the computer that runs a task take what is due out of what it keeps of the conversation. */
-export async function cleanPlacedWords(
-  { computers, work, devices }: PlacedWordsHost,
-  deviceId: string,
-  task: string,
-  due: DueWords,
-): Promise<Cleaned | Later> {
-  const computer = devices.list().find(({ id }) => id === deviceId)?.name;
-  // Its conversations went with it.
-  if (computer === undefined) return 'gone';
-  if (!computers.inReach(deviceId)) return { until: 'reach', computer };
-  const { protocolVersion = '', changes } = work.version(deviceId) ?? {};
-  if (!takesWork(protocolVersion) || !listsChange(changes, OUTSIDE_WORDS)) {
-    return { until: 'update', computer };
+/** Has computers that run tasks take what is due out of what they keep of the conversations. */
+export class PlacedWords {
+  readonly #host: PlacedWordsHost;
+
+  constructor(host: PlacedWordsHost) {
+    this.#host = host;
   }
-  try {
-    return (await computers.ask(deviceId, 'amx:session:clean', { task, due })).cleaned;
-  } catch (error) {
-    if (error instanceof DeviceOutOfReachError) return { until: 'reach', computer };
-    throw error;
+
+  /** Why a computer can't be asked now; nothing where it can, or is gone with all that it kept. */
+  later(deviceId: string): Later | undefined {
+    const { computers, work } = this.#host;
+    const computer = this.#nameOf(deviceId);
+    if (computer === undefined) return undefined;
+    if (!computers.inReach(deviceId)) return { until: 'reach', computer };
+    const { protocolVersion = '', changes } = work.version(deviceId) ?? {};
+    const isAble = takesWork(protocolVersion) && listsChange(changes, OUTSIDE_WORDS);
+    return isAble ? undefined : { until: 'update', computer };
+  }
+
+  async clean(deviceId: string, task: string, due: DueWords): Promise<Cleaned | Later> {
+    const computer = this.#nameOf(deviceId);
+    if (computer === undefined) return 'gone';
+    try {
+      return (await this.#host.computers.ask(deviceId, 'amx:session:clean', { task, due })).cleaned;
+    } catch (error) {
+      if (error instanceof DeviceOutOfReachError) return { until: 'reach', computer };
+      throw error;
+    }
+  }
+
+  #nameOf(deviceId: string): string | undefined {
+    return this.#host.devices.list().find(({ id }) => id === deviceId)?.name;
   }
 }

@@ -102,8 +102,8 @@ export const workOrders = {
     response: okSchema,
   },
   /**
-   * Takes words from outside out of what that computer keeps of a conversation, and deletes the files that came with them. The home has
-   * let go of the conversation before; while one is held, it answers `waiting`.
+   * Takes words from outside out of what that computer keeps of a conversation, and deletes the files that came with them. Nothing
+   * is done while somebody works in it: then it answers `waiting`.
    */
   'amx:session:clean': {
     effect: 'change',

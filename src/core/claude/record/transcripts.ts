@@ -34,9 +34,9 @@ export class ClaudeTranscriptLookup {
   async keptOf(sessionIds: readonly string[]): Promise<readonly string[]> {
     const ids = new Set(sessionIds.filter((id) => UUID.test(id)));
     if (ids.size === 0) return [];
-    const folders = (await unlessMissing(readdir(this.#projects))) ?? [];
+    const folders = (await Promise.all([this.#projects, backgroundOutputs()].map(foldersIn))).flat();
     const kept: string[] = [];
-    for (const folder of folders.map((name) => join(this.#projects, name))) {
+    for (const folder of folders) {
       const names = (await unlessMissing(readdir(folder))) ?? [];
       const own = names.filter((name) => ids.has(name.replace(/\.jsonl$/, '')));
       kept.push(...own.map((name) => join(folder, name)));
@@ -56,6 +56,15 @@ export class ClaudeTranscriptLookup {
 /** What the client calls the folder of a working folder's conversations. */
 export function clientName(cwd: string): string {
   return cwd.replace(/[^a-zA-Z0-9]/g, '-');
+}
+
+/** What background commands print lies beside the system's temporary files, by project and conversation as well. */
+function backgroundOutputs(): string {
+  return join(process.env.CLAUDE_CODE_TMPDIR || '/tmp', `claude-${process.getuid?.() ?? 0}`);
+}
+
+async function foldersIn(folder: string): Promise<readonly string[]> {
+  return ((await unlessMissing(readdir(folder))) ?? []).map((name) => join(folder, name));
 }
 
 function realPathOf(path: string): string {

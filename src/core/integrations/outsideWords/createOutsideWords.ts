@@ -21,7 +21,7 @@ export interface OutsideWordsGround {
   readonly personalStore: PersonalStore;
   readonly personalExtensions: Pick<PersonalExtensions, 'snapshot'>;
   readonly claudeTranscripts: KeepsConversations;
-  readonly cleanPlacedWords: SavedOutsideDataHost['cleanElsewhere'];
+  readonly placedWords: SavedOutsideDataHost['elsewhere'];
 }
 
 export interface OutsideWordsAwaits {
@@ -54,7 +54,7 @@ export function createOutsideWords(ground: OutsideWordsGround, later: () => Outs
       reader === STEERWRIGHT_RECIPIENT
         ? later().steerwright.whileAside(work)
         : later().whileCrewmateAside(reader, work),
-    cleanElsewhere: ground.cleanPlacedWords,
+    elsewhere: ground.placedWords,
   });
   return { savedOutsideData };
 }

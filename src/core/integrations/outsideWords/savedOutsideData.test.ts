@@ -3,16 +3,18 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { Cleaned } from '../../../shared/link/outsideWords.ts';
 import { fencedAnswer } from '../../../shared/outsideWords.ts';
 import { ClaudeTranscriptLookup } from '../../claude/record/transcripts.ts';
 import { appPathsFor, crewmateHandoverDir } from '../../common/paths.ts';
 import { PersonalStore } from '../../personal/personalStore.ts';
+import type { Later } from '../../placed/placedWords.ts';
 import { openDatabase } from '../../storage/database.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import { OutsideWordsStore } from '../../storage/outsideWordsStore.ts';
 import { PanelReads } from './panelReads.ts';
-import { SavedOutsideData, type Visit } from './savedOutsideData.ts';
+import { SavedOutsideData } from './savedOutsideData.ts';
 
 const HOUR = 60 * 60_000;
 const DAY = 24 * HOUR;
@@ -39,7 +41,8 @@ function world(t: TestContext) {
     now: START,
     working: new Set<string>(),
     deviceId: null as string | null,
-    elsewhere: [] as Visit[],
+    elsewhere: [] as (Cleaned | Later)[],
+    later: undefined as Later | undefined,
     askedElsewhere: 0,
   };
   const now = () => home.now;
@@ -54,16 +57,19 @@ function world(t: TestContext) {
   });
   const service = new SavedOutsideData({
     ...{ db, paths, reads, panels, now },
-    tasks: { get: (id) => ({ id, deviceId: home.deviceId }) as never },
+    tasks: { get: (id) => (id === 't1' ? ({ id, deviceId: home.deviceId } as never) : undefined) },
     client: new ClaudeTranscriptLookup(client),
     whileAside: async (reader, work) => {
       if (home.working.has(reader)) return false;
       await work();
       return true;
     },
-    cleanElsewhere: async () => {
-      home.askedElsewhere += 1;
-      return home.elsewhere.shift() ?? 'unchanged';
+    elsewhere: {
+      later: () => home.later,
+      clean: async () => {
+        home.askedElsewhere += 1;
+        return home.elsewhere.shift() ?? 'unchanged';
+      },
     },
   });
   const write = (path: string, ...lines: readonly unknown[]) => {
@@ -211,22 +217,24 @@ test('a conversation on another computer follows once that can be asked, and is 
   const { home, service, holding } = at;
   readEverywhere(at);
   home.deviceId = 'laptop';
-  home.elsewhere.push(
-    { until: 'reach', computer: 'Laptop' },
-    { until: 'update', computer: 'Laptop' },
-    'waiting',
-  );
+  home.later = { until: 'update', computer: 'Laptop' };
   assert.deepEqual(await service.deleteNow(), { conversations: 1, waiting: 1 });
+  assert.equal(home.askedElsewhere, 0);
+  home.later = undefined;
+  home.elsewhere.push({ until: 'reach', computer: 'Laptop' }, 'waiting');
   const copy = `data/crewmates/t1/sessions/${SESSION}.jsonl`;
-  for (let asked = 2; asked <= 3; asked += 1) {
+  for (let asked = 1; asked <= 2; asked += 1) {
     await service.sweep();
     assert.ok(holding().includes(copy));
     assert.equal(home.askedElsewhere, asked);
   }
   await service.sweep();
+  assert.equal(home.askedElsewhere, 2, 'a conversation that is closed in vain has some peace first');
+  home.now += HOUR;
+  await service.sweep();
   assert.deepEqual(holding(), []);
   await service.sweep();
-  assert.equal(home.askedElsewhere, 4, 'nothing is due any more');
+  assert.equal(home.askedElsewhere, 3, 'nothing is due any more');
 });
 
 test('reads of panels that nobody can make out count as made now, and what they keep goes by its age', async (t) => {

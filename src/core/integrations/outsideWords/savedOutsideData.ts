@@ -12,7 +12,7 @@ import {
   crewmateSessionsDir,
 } from '../../common/paths.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
-import type { Later } from '../../placed/placedWords.ts';
+import type { Later, PlacedWords } from '../../placed/placedWords.ts';
 import { cleanConversation, type KeepsConversations } from '../../session/outsideWords/cleanConversation.ts';
 import { cleanSavedWords, textsToClean } from '../../session/outsideWords/cleanSavedWords.ts';
 import type { AppDatabase } from '../../storage/appDatabase.ts';
@@ -35,9 +35,11 @@ export interface SavedOutsideDataHost {
   /** What the person's own client keeps of conversations. */
   readonly client: KeepsConversations;
   readonly whileAside: (reader: string, work: () => Promise<void>) => Promise<boolean>;
-  readonly cleanElsewhere: (deviceId: string, task: string, due: DueWords) => Promise<Cleaned | Later>;
+  readonly elsewhere: Pick<PlacedWords, 'clean' | 'later'>;
   readonly now: () => number;
 }
+
+const AGAIN_MS = 15 * 60_000;
 
 /** What came of one saved conversation. */
 export type Visit = Cleaned | Later;
@@ -51,6 +53,8 @@ export class SavedOutsideData {
   readonly #queue = new QueueOfOne();
   readonly #changes = new Listeners<[]>();
   #deleting: DeletedWords | undefined;
+  /** The conversations that somebody wrote in or that could not be read, and when they are tried again. */
+  readonly #notBefore = new Map<string, number>();
   #isStopped = false;
 
   constructor(host: SavedOutsideDataHost) {
@@ -95,19 +99,21 @@ export class SavedOutsideData {
    */
   deleteNow(): Promise<DeletedWords> {
     return this.#queue.run(async () => {
-      const { reads, panels, now } = this.#host;
+      const { reads, panels, db, now } = this.#host;
       reads.deleteAll(now());
       panels.deleteAll();
       let counts: DeletedWords = { conversations: 0, waiting: 0 };
       this.#tell(counts);
       try {
-        await this.#clean((visit) => {
+        const isWhole = await this.#clean((visit) => {
           const { conversations, waiting } = counts;
           if (visit === 'changed') counts = { conversations: conversations + 1, waiting };
           else if (isOpen(visit)) counts = { conversations, waiting: waiting + 1 };
           this.#tell(counts);
         });
-        return counts;
+        return isWhole && db.emptyJournal()
+          ? counts
+          : { conversations: 0, waiting: counts.conversations + counts.waiting };
       } finally {
         this.#tell(undefined);
       }
@@ -125,7 +131,8 @@ export class SavedOutsideData {
     this.#changes.tell();
   }
 
-  async #clean(heard: (visit: Visit) => void): Promise<void> {
+  /** False where the conversations are clean and the rest is not, which the next sweep sees to. */
+  async #clean(heard: (visit: Visit) => void): Promise<boolean> {
     const { reads, db, paths, now } = this.#host;
     const at = now();
     const due = reads.due(at);
@@ -138,7 +145,7 @@ export class SavedOutsideData {
     let spilt: readonly string[] | undefined;
     const visits: (readonly [reader: DueReader, visit: Visit])[] = [];
     for (const one of due) {
-      if (this.#isStopped) return;
+      if (this.#isStopped) return false;
       const visit = await this.#visit(one, async () => {
         // Long outputs of all agents lie in one folder, and are read in parts.
         spilt ??= await textsToClean(overflow, all);
@@ -148,39 +155,51 @@ export class SavedOutsideData {
       heard(visit);
     }
     const done = visits.filter(([, visit]) => !isOpen(visit));
-    if (done.length === 0 || this.#isStopped) return;
+    if (done.length === 0) return true;
     for (const [{ reader, due: words }, visit] of visits) {
       if (isOpen(visit)) reads.leaveNamed(reader, spilt ?? [], words.since);
     }
-    await cleanSavedWords([overflow], all);
-    await cleanRecord(db, all);
-    // What still stands in the journal is looked at again.
-    if (!db.emptyJournal()) return;
+    try {
+      await cleanSavedWords([overflow], all);
+      await cleanRecord(db, all);
+    } catch (error) {
+      console.error('[outside words] The saved record is cleaned later:', error);
+      return false;
+    }
+    if (!db.emptyJournal()) return false;
     for (const [{ reader }] of done) reads.gone(reader, at);
+    return true;
   }
 
+  /** A conversation is closed for its visit, so none is begun where it would come to nothing. */
   async #visit({ reader }: DueReader, dueOf: () => Promise<DueWords>): Promise<Visit> {
+    const { tasks, elsewhere, whileAside, now } = this.#host;
+    const deviceId = tasks.get(reader)?.deviceId ?? null;
+    const later = deviceId === null ? undefined : elsewhere.later(deviceId);
+    if (later) return later;
+    if (now() < (this.#notBefore.get(reader) ?? 0)) return 'waiting';
     let visit: Visit = 'waiting';
     try {
-      await this.#host.whileAside(reader, async () => {
-        visit = await this.#cleanAside(reader, await dueOf());
+      const isFree = await whileAside(reader, async () => {
+        visit = await this.#cleanAside(reader, deviceId, await dueOf());
       });
+      if (!isFree) return 'waiting';
     } catch (error) {
       console.error(`[outside words] The conversation of ${reader} is cleaned later:`, errorWords(error));
-      return 'waiting';
     }
+    if (visit === 'waiting') this.#notBefore.set(reader, now() + AGAIN_MS);
+    else this.#notBefore.delete(reader);
     return visit;
   }
 
-  async #cleanAside(reader: string, due: DueWords): Promise<Visit> {
-    const { paths, tasks, client, cleanElsewhere } = this.#host;
+  async #cleanAside(reader: string, deviceId: string | null, due: DueWords): Promise<Visit> {
+    const { paths, client, elsewhere } = this.#host;
     if (reader === STEERWRIGHT_RECIPIENT) {
       const conversations = paths.steerwrightSessionsDir;
       return cleanConversation({ conversations, folders: [dirname(conversations)] }, due, client);
     }
-    const deviceId = tasks.get(reader)?.deviceId ?? null;
     // There first: what the home copied from there would come again.
-    const there = deviceId === null ? 'gone' : await cleanElsewhere(deviceId, reader, due);
+    const there = deviceId === null ? 'gone' : await elsewhere.clean(deviceId, reader, due);
     if (isOpen(there)) return there;
     const conversations = crewmateSessionsDir(paths, reader);
     const here = await cleanConversation(

@@ -1,4 +1,4 @@
-import { lstatSync, rmSync, utimesSync } from 'node:fs';
+import { lstatSync, readFileSync, rmSync, type Stats, statSync, utimesSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { DueWords } from '../../../shared/link/outsideWords.ts';
@@ -9,8 +9,8 @@ import { scrubJsonLines, scrubText } from './scrub.ts';
 
 /** What a kill left of a file that was being written whole. */
 const HALF_WRITTEN = /^\..+\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
-/** Names that the app or a client gave, so that a call which names one can only mean that file. */
-const OWN_NAME = /[0-9a-f]{8}-[0-9a-f]{4}-|[0-9a-f]{16}|toolu_/;
+/** The names that the app and the client give to long outputs, so that a call which names one can only mean that file. */
+const OWN_NAME = /[0-9a-f]{8}-[0-9a-f]{4}-|[/\\]tool-results[/\\]/;
 
 /** A file was written while it was cleaned: somebody is at work there. */
 export class StillWrittenError extends Error {
@@ -33,9 +33,10 @@ export async function cleanSavedWords(places: readonly string[], due: DueWords):
     replace(file, left);
     isChanged = true;
   }
-  for (const file of texts) {
-    const left = cleaned(await textOf(file), due, scrubText);
-    if (left !== undefined) replace(file, left);
+  // The output of a job can grow at any time, so nothing comes between the look and the write.
+  for (const { path } of texts) {
+    const left = cleaned(readFileSync(path, 'utf8'), due, scrubText);
+    if (left !== undefined) write(path, left, statSync(path));
   }
   return isChanged;
 }
@@ -84,7 +85,7 @@ function isRecord({ path }: OutsideDataFile): boolean {
 }
 
 function ownNames(files: readonly OutsideDataFile[]): readonly string[] {
-  return files.map(({ path }) => basename(path)).filter((name) => OWN_NAME.test(name));
+  return files.flatMap(({ path }) => (OWN_NAME.test(path) ? basename(path) : []));
 }
 
 async function textOf({ path }: OutsideDataFile): Promise<string> {
@@ -96,6 +97,10 @@ function replace({ path, atimeMs, mtimeMs, size }: OutsideDataFile, text: string
   const now = lstatSync(path, { throwIfNoEntry: false });
   if (now === undefined) return;
   if (now.size !== size || now.mtimeMs !== mtimeMs) throw new StillWrittenError(`${path} is written to.`);
+  write(path, text, { atimeMs, mtimeMs });
+}
+
+function write(path: string, text: string, { atimeMs, mtimeMs }: Pick<Stats, 'atimeMs' | 'mtimeMs'>): void {
   writeOwnerOnlyFile(path, text);
   utimesSync(path, atimeMs / 1_000, mtimeMs / 1_000);
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 
 /** The endings of the files that conversations, answers and outputs are saved in, and of those that agents write them to. */
-const TEXT_FILES = ['.jsonl', '.json', '.txt', '.log', '.md', '.html', '.csv', '.tmp'] as const;
+const TEXT_FILES = ['.jsonl', '.json', '.txt', '.log', '.output', '.md', '.html', '.csv', '.tmp'] as const;
 
 export interface OutsideDataFile extends Pick<Stats, 'atimeMs' | 'mtimeMs' | 'size'> {
   readonly path: string;
