@@ -62,6 +62,17 @@ test('a request ends with its signal, before and within its answer', async (cont
   }
 });
 
+test('an answer that nobody reads lets its line go once it is cancelled', async (context) => {
+  const left = Promise.withResolvers<void>();
+  const { origin } = await servedFetch(context, ({ signal }) => {
+    signal.addEventListener('abort', () => left.resolve());
+    return new Response(ReadableStream.from(endless()));
+  });
+  const answer = await checkedFetch({ reach: 'local' })(origin);
+  await answer.body?.cancel();
+  await left.promise;
+});
+
 async function* cutOff() {
   yield Buffer.from('half of ');
   throw new Error('cut');

@@ -162,7 +162,7 @@ function responseOf(message: IncomingMessage, end: AbortSignal): Response {
   const hasBody = status !== 204 && status !== 205;
   if (!hasBody) message.resume();
   try {
-    return new Response(hasBody ? ReadableStream.from(bodyOf(message, end)) : null, {
+    return new Response(hasBody ? streamOf(message, end) : null, {
       status,
       statusText,
       headers,
@@ -171,6 +171,22 @@ function responseOf(message: IncomingMessage, end: AbortSignal): Response {
     message.destroy();
     throw new CheckedFetchError('dropped', error);
   }
+}
+
+/** Whoever cancels it ends the line, also before anything was read. */
+function streamOf(message: IncomingMessage, end: AbortSignal): ReadableStream<Uint8Array> {
+  const chunks = bodyOf(message, end);
+  return new ReadableStream(
+    {
+      pull: async (stream) => {
+        const { done, value } = await chunks.next();
+        if (done) stream.close();
+        else stream.enqueue(value);
+      },
+      cancel: () => void message.destroy(),
+    },
+    { highWaterMark: 0 },
+  );
 }
 
 async function* bodyOf(message: IncomingMessage, end: AbortSignal): AsyncGenerator<Uint8Array> {

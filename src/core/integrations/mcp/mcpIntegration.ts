@@ -67,7 +67,7 @@ const RESOURCE_CHANGED = 'resource-changed';
 /** A longer name couldn't be told in a line. */
 const TOOL_NAME_MAX = 128;
 /** More is no list that anybody could choose from, and would slow down every look at the rows. */
-const TOOLS_MAX_CHARACTERS = 2_000_000;
+const TOOLS_MAX_CHARACTERS = 1_000_000;
 const RESOURCES_MAX = 200;
 
 /** Any MCP server that the captain adds: a program of this computer, or an address. Each is one row. */
@@ -270,6 +270,7 @@ export class McpIntegration implements IntegrationBinding {
           key: async () => server.made?.keys.access ?? kept.key(),
           renew: async (refused) => {
             server.refused = refused;
+            await refused.body?.cancel();
             if (server.made) throw new McpError('sign-in', SIGN_IN_AGAIN, { status: 401 });
             await kept.renew(refused);
           },

@@ -16,6 +16,8 @@ export interface McpLinkHost {
   readonly changed: () => void;
 }
 
+/** A server may say without end that its list differs. */
+const LIST_SOON_MS = 5_000;
 /** The captain removed the server, or the app ends. */
 const GONE = new McpError('unreachable', 'The server was let go.');
 
@@ -34,6 +36,7 @@ export class McpLink {
   #line: symbol | undefined;
   readonly #stop = new AbortController();
   #listening: Promise<void> | undefined;
+  #listSoon: NodeJS.Timeout | undefined;
   /** Begins anew whenever nobody can say what changed since. */
   #generation = newGeneration();
   #count = 0;
@@ -168,7 +171,10 @@ export class McpLink {
     return {
       closed: whileItCounts(() => this.#lost()),
       toolsChanged: whileItCounts(() => {
-        this.check().catch(() => {});
+        this.#listSoon ??= setTimeout(() => {
+          this.#listSoon = undefined;
+          if (this.#line === line) this.check().catch(() => {});
+        }, LIST_SOON_MS).unref();
       }),
       resourceChanged: whileItCounts((uri: string) => {
         if (!this.#host.resources().includes(uri)) return;

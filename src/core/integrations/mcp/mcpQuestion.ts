@@ -35,9 +35,13 @@ export function readConfirmState(state: string): ConfirmState | undefined {
   }
 }
 
+/** Nobody reads more than that on a card, and whoever agrees has to have read it. */
+const QUESTION_MAX_CHARACTERS = 10_000;
+
 /** The question, if a yes can answer it. Whoever must give words of their own can't do that on a card. */
 export function questionIn(key: string, params: unknown): McpQuestion | undefined {
   if (!isRecord(params) || typeof params.message !== 'string') return undefined;
+  if (params.message.length > QUESTION_MAX_CHARACTERS) return undefined;
   const { message: question, mode = 'form', requestedSchema: form = {} } = params;
   if (mode !== 'form' || !isRecord(form)) return undefined;
   const fields = Object.entries(isRecord(form.properties) ? form.properties : {});
