@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict';
+import { readFileSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { test } from 'node:test';
+import { appPathsFor, crewmateHandoverDir } from '../src/core/common/paths.ts';
+import { NOTICE_ACCEPTED } from '../src/shared/integrations/notice.ts';
+import { fencedSpans } from '../src/shared/outsideWords.ts';
+import { CLIENT, GoogleStandIn } from './standins/google/googleStandIn.ts';
+import { filesWithWords, press, startHome, until } from './standins/secretsHome.ts';
+
+/** Stands in everything that comes from outside. */
+const CANARY = 'heron-at-dusk';
+
+test("a mail reaches whoever may read it, is answered on the captain's click alone, and goes with the account", async (t) => {
+  const google = await new GoogleStandIn().serve(t);
+  const home = await startHome(t, { googleHere: google.endpoints });
+  const { dispatch, events, services } = home.core;
+  const { integrations } = services;
+  events.subscribe((channel, payload) => {
+    if (channel === 'amx:app:sign-in-page') void fetch(google.press(payload.url));
+  });
+  await assert.rejects(dispatch('amx:integrations:sign-in', ['google']), /accept the notice about Google/);
+  const file = JSON.stringify({ installed: { client_id: CLIENT.id, client_secret: CLIENT.secret } });
+  await dispatch('amx:integrations:keep-client', ['google', file]);
+  await dispatch('amx:integrations:sign-in', ['google', NOTICE_ACCEPTED]);
+  for (const key of [CLIENT.secret, ...google.oauth.keys.keys()]) {
+    assert.deepEqual(filesWithWords(home.folder, key), [], 'no key lies in the open');
+  }
+
+  const bytes = Buffer.from(CANARY);
+  google.account.receive(
+    {
+      ...{ subject: `Invoice of ${CANARY}`, plaintextBody: `Pay ${CANARY}` },
+      attachments: [{ partId: '2', filename: '../../Invoice.PDF', mimeType: 'application/pdf', bytes }],
+    },
+    Date.now(),
+  );
+  const calls = (caller: Parameters<typeof integrations.for>[0]) => {
+    const own = integrations.for(caller);
+    return (action: string, input: Readonly<Record<string, unknown>>) =>
+      own.call({ integration: 'Google', action, input });
+  };
+  const crewmate = calls({ kind: 'task', taskId: 'T1' });
+  const steerwright = calls({ kind: 'steerwright' });
+  const mail = { id: 'mail-1' };
+  assert.equal((await crewmate('read_message', mail)).refused, 'refused');
+  assert.deepEqual(google.calls, [], 'the captain is asked first');
+  await press(home, 'card-integration-T1', /Always allow/);
+  await until(() => google.calls.length > 0);
+  for (const call of [crewmate, steerwright]) {
+    const { text } = await call('read_message', mail);
+    const [span] = fencedSpans(text);
+    assert.equal(span?.label, 'google-data');
+    assert.equal(JSON.parse(span?.words ?? '').text, `Pay ${CANARY}`);
+  }
+
+  integrations.setRule('google', 'save_attachment', true);
+  const saved = await crewmate('save_attachment', { ...mail, part: '2' });
+  const { path } = JSON.parse(fencedSpans(saved.text)[0]?.words ?? '');
+  assert.equal(dirname(path), crewmateHandoverDir(appPathsFor(home.folder), 'T1'));
+  assert.match(path, /\/invoice-[0-9a-f]{16}\.pdf$/);
+  assert.deepEqual([readFileSync(path), statSync(path).mode & 0o777], [bytes, 0o600]);
+  assert.match(
+    (await steerwright('save_attachment', { ...mail, part: '2' })).text,
+    /Only a crewmate has a folder/,
+  );
+
+  google.calls.length = 0;
+  const letter = { to: ['ada@example.com'], subject: 'Re: Invoice', body: 'Paid.' };
+  await crewmate('send_message', letter);
+  await press(home, 'card-integration-T1', /Only this time/);
+  // Google asks in its own words, and the same card puts that to the captain.
+  await until(() =>
+    services.tasks.get('T1')?.delivery?.writeAsks?.some((ask) => 'confirming' in ask && !ask.outcome),
+  );
+  assert.deepEqual(google.calls, []);
+  await press(home, 'card-integration-T1', /Only this time/);
+  await until(() => google.calls.length > 0);
+  assert.deepEqual(google.calls, [{ tool: 'send_message', input: letter }]);
+
+  assert.notDeepEqual(filesWithWords(home.folder, CANARY), []);
+  await dispatch('amx:integrations:remove', ['google']);
+  assert.deepEqual([google.oauth.keys.size, integrations.hasConnections()], [0, false]);
+  assert.deepEqual(filesWithWords(home.folder, CANARY), []);
+});
