@@ -40,13 +40,13 @@ export async function outsideMcp(
   );
   context.after(() => handler.close());
   const { origin, cutLines } = await servedFetch(context, async (request) => {
-    const { pathname } = new URL(request.url);
+    const { pathname, origin: asked } = new URL(request.url);
     const signIn = await outside.oauth.answer(request);
     if (signIn) return signIn;
     if (pathname !== '/mcp') return new Response(null, { status: 404 });
     outside.requests.push(request);
     if (signsIn && !outside.oauth.keyOf(request)) {
-      const challenge = `Bearer resource_metadata="${origin}/.well-known/oauth-protected-resource/mcp"`;
+      const challenge = `Bearer resource_metadata="${asked}/.well-known/oauth-protected-resource/mcp"`;
       return new Response(null, { status: 401, headers: { 'www-authenticate': challenge } });
     }
     return handler.fetch(request);
