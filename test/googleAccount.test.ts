@@ -45,6 +45,8 @@ test("a mail reaches whoever may read it, is answered on the captain's click alo
   const mail = { id: 'mail-1' };
   assert.equal((await crewmate('read_message', mail)).refused, 'refused');
   assert.deepEqual(google.calls, [], 'the captain is asked first');
+  const [card] = services.cards.snapshot();
+  assert.match(card?.body ?? '', /href="https:\/\/mail\.google\.com\/mail\/#all\/mail-1"/);
   await press(home, 'card-integration-T1', /Always allow/);
   await until(() => google.calls.length > 0);
   for (const call of [crewmate, steerwright]) {

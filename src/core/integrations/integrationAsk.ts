@@ -26,6 +26,8 @@ export const integrationAskSchema = z.object({
   claimed: z.literal(true).optional(),
   /** As JSON text. */
   input: z.string(),
+  /** Shows what the call is about. */
+  page: z.string().optional(),
   /** Why the caller needs it, in the caller's words. */
   reason: z.string().optional(),
   /** The key of the panel that asks. */

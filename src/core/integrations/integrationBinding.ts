@@ -28,6 +28,8 @@ export interface IntegrationActionSpec {
   readonly input: Readonly<Record<string, unknown>>;
   /** What is wrong with an input that fits the schema; nothing when it can be sent. */
   readonly misfit?: (input: Readonly<Record<string, unknown>>) => string | undefined;
+  /** Where the captain can look at what a call is about: ids say nothing to them. */
+  readonly page?: (input: Readonly<Record<string, unknown>>) => string | undefined;
   /** Why it can't run now. */
   readonly unavailable?: string;
 }

@@ -228,6 +228,7 @@ export class IntegrationCalls {
     confirming?: IntegrationConfirming,
   ): IntegrationServed {
     try {
+      const page = spec.page?.(input);
       const { id, state, card } = this.#host.asks.keep(caller, {
         id: newAskId(),
         at: this.#host.now(),
@@ -237,6 +238,7 @@ export class IntegrationCalls {
         effect: spec.effect,
         ...(row.binding.kind === 'mcp' && { claimed: true }),
         input: JSON.stringify(input),
+        ...(page !== undefined && { page }),
         ...(reason !== undefined && { reason }),
         ...(caller.kind === 'panel' && { panel: caller.key }),
         ...(confirming && { confirming }),

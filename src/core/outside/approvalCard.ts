@@ -198,7 +198,7 @@ function what(ask: HeldCall, why: PlainMessageName): string {
 }
 
 function integrationWhat(ask: IntegrationAsk, why: PlainMessageName): string {
-  const { action, place, effect, claimed, reason, confirming, input } = ask;
+  const { action, place, effect, claimed, reason, confirming, input, page } = ask;
   const does =
     effect === 'changes'
       ? said('outsideChanges')
@@ -208,6 +208,9 @@ function integrationWhat(ask: IntegrationAsk, why: PlainMessageName): string {
   return [
     mono(action),
     muted(escapeCardText(place)),
+    page === undefined
+      ? ''
+      : `<p><a href="${escapeCardText(page)}">${saidMark(said('outsideSeeAbout'))}</a></p>`,
     saidMark(does, 'p'),
     reason === undefined
       ? ''

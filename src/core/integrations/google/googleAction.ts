@@ -32,17 +32,24 @@ export interface GoogleAction {
   run(input: Readonly<Record<string, unknown>>, desk: GoogleDesk): Promise<IntegrationAnswer>;
 }
 
+/** A file of the captain's, as their browser shows it. */
+export function googleFilePage({ id }: Readonly<Record<string, unknown>>): string | undefined {
+  return typeof id === 'string' ? `https://drive.google.com/open?id=${encodeURIComponent(id)}` : undefined;
+}
+
 /** An action whose answer is served as JSON. */
 export function googleAction<Input extends z.ZodType>({
   name,
   description,
   input: schema,
+  page,
   tools,
   run,
 }: {
   readonly name: string;
   readonly description: string;
   readonly input: Input;
+  readonly page?: IntegrationActionSpec['page'];
   /** Those that it can't do without; the first one's service is the action's. */
   readonly tools: readonly [GoogleTool, ...GoogleTool[]];
   readonly run: (input: z.output<Input>, desk: GoogleDesk) => Promise<object>;
@@ -54,7 +61,7 @@ export function googleAction<Input extends z.ZodType>({
     return read.success ? undefined : z.prettifyError(read.error);
   };
   return {
-    spec: { name, effect, description, input, misfit },
+    spec: { name, effect, description, input, misfit, ...(page && { page }) },
     ...{ service: tools[0].service, tools },
     async run(given, desk) {
       const read = schema.safeParse(given);

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { googleAction } from '../googleAction.ts';
+import { googleAction, googleFilePage } from '../googleAction.ts';
 import { GOOGLE_TOOLS } from '../googleTools.ts';
 
 /** The most characters that one action writes: as many as `read_file` hands back. */
@@ -22,6 +22,7 @@ export const DOCS_ACTIONS = [
     name: 'add_to_doc',
     description: 'Adds plain text at the end of a doc.',
     input: z.strictObject({ id, text }),
+    page: googleFilePage,
     tools: [GOOGLE_TOOLS.appendText],
     run: ({ id: documentId, text: added }, desk) =>
       desk.ask(GOOGLE_TOOLS.appendText, { documentId, text: added }, answered),
@@ -30,6 +31,7 @@ export const DOCS_ACTIONS = [
     name: 'replace_in_doc',
     description: 'Replaces a text wherever it stands in a doc.',
     input: z.strictObject({ id, find: z.string().min(1), text }),
+    page: googleFilePage,
     tools: [GOOGLE_TOOLS.replaceText],
     run: ({ id: documentId, find, text: replacement }, desk) =>
       desk.ask(GOOGLE_TOOLS.replaceText, { documentId, find, replacement }, answered),

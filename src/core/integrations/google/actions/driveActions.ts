@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { cutText } from '../../../../shared/common/cutText.ts';
 import { SAVED_MAX_BYTES } from '../../savedFile.ts';
-import { GoogleRefusal, googleAction } from '../googleAction.ts';
+import { GoogleRefusal, googleAction, googleFilePage } from '../googleAction.ts';
 import { GOOGLE_TOOLS } from '../googleTools.ts';
 
 const fileSchema = z.object({
@@ -67,6 +67,7 @@ export const DRIVE_ACTIONS = [
     name: 'read_file',
     description: `Reads a file's text, at most its first ${READ_CHARS} characters.`,
     input: z.strictObject({ id: z.string().min(1) }),
+    page: googleFilePage,
     tools: [GOOGLE_TOOLS.readFile],
     async run({ id }, desk) {
       const { fileContent: text } = await desk.ask(
@@ -84,6 +85,7 @@ export const DRIVE_ACTIONS = [
     description:
       "Saves a file into the task's folder of handed-over files. A Google file is exported: `as` names the format.",
     input: z.strictObject({ id: z.string().min(1), as: z.string().min(1).optional() }),
+    page: googleFilePage,
     tools: [GOOGLE_TOOLS.downloadFile, GOOGLE_TOOLS.getFile],
     async run({ id, as }, desk) {
       const file = await desk.ask(GOOGLE_TOOLS.getFile, { fileId: id }, fileSchema);

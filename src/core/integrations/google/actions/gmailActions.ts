@@ -74,6 +74,7 @@ export const GMAIL_ACTIONS = [
       z.strictObject({ id: z.string().min(1) }),
       z.strictObject({ thread: z.string().min(1) }),
     ]),
+    page: messagePage,
     tools: [GOOGLE_TOOLS.getMessage, GOOGLE_TOOLS.getThread, GOOGLE_TOOLS.listLabels],
     async run(input, desk) {
       const labels = labelsOf(desk);
@@ -95,6 +96,7 @@ export const GMAIL_ACTIONS = [
     name: 'label_message',
     description: 'Puts labels on a message, by the names that the lists show.',
     input: z.strictObject({ id: z.string().min(1), add: z.array(z.string().min(1)).min(1) }),
+    page: messagePage,
     tools: [GOOGLE_TOOLS.labelMessage, GOOGLE_TOOLS.listLabels],
     async run({ id, add }, desk) {
       const names = await labelsOf(desk);
@@ -119,6 +121,7 @@ export const GMAIL_ACTIONS = [
     description:
       "Saves an attachment into the task's folder of handed-over files. Reading its message tells its part.",
     input: z.strictObject({ id: z.string().min(1), part: z.string().min(1) }),
+    page: messagePage,
     tools: [GOOGLE_TOOLS.downloadAttachment, GOOGLE_TOOLS.getMessage],
     async run({ id, part }, desk) {
       const { attachments } = await desk.ask(GOOGLE_TOOLS.getMessage, { messageId: id }, messageSchema);
@@ -149,6 +152,13 @@ export const GMAIL_ACTIONS = [
     run: (message, desk) => desk.ask(GOOGLE_TOOLS.sendMessage, message, sentSchema),
   }),
 ];
+
+/** A message or a conversation, as the captain's browser shows it. */
+function messagePage({ id, thread = id }: Readonly<Record<string, unknown>>): string | undefined {
+  return typeof thread === 'string'
+    ? `https://mail.google.com/mail/#all/${encodeURIComponent(thread)}`
+    : undefined;
+}
 
 /** The newest first. Gmail brings whole conversations, each with its oldest message first. */
 export async function findMail(

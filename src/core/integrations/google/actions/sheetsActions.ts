@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { googleAction } from '../googleAction.ts';
+import { googleAction, googleFilePage } from '../googleAction.ts';
 import { GOOGLE_TOOLS } from '../googleTools.ts';
 
 const id = z.string().min(1);
@@ -12,6 +12,7 @@ export const SHEETS_ACTIONS = [
     name: 'read_spreadsheet',
     description: "Reads a spreadsheet's title and its tabs with their sizes.",
     input: z.strictObject({ id }),
+    page: googleFilePage,
     tools: [GOOGLE_TOOLS.getSpreadsheet],
     run: ({ id: spreadsheetId }, desk) => desk.ask(GOOGLE_TOOLS.getSpreadsheet, { spreadsheetId }, answered),
   }),
@@ -19,6 +20,7 @@ export const SHEETS_ACTIONS = [
     name: 'read_values',
     description: 'Reads the values of a range. Empty cells and rows at its end are left out.',
     input: z.strictObject({ id, range }),
+    page: googleFilePage,
     tools: [GOOGLE_TOOLS.getValues],
     run: ({ id: spreadsheetId, range: read }, desk) =>
       desk.ask(GOOGLE_TOOLS.getValues, { spreadsheetId, range: read }, answered),
@@ -27,6 +29,7 @@ export const SHEETS_ACTIONS = [
     name: 'append_rows',
     description: 'Adds rows below the last filled row at or under the top of a range.',
     input: z.strictObject({ id, range, rows: z.array(z.array(cell)).min(1) }),
+    page: googleFilePage,
     tools: [GOOGLE_TOOLS.appendValues],
     run: ({ id: spreadsheetId, range: below, rows: values }, desk) =>
       desk.ask(GOOGLE_TOOLS.appendValues, { spreadsheetId, range: below, values }, answered),
