@@ -101,10 +101,10 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   await press('[data-setting="remove"]', 'Remove');
   await until('document.activeElement.textContent === "Cancel"');
   await person.press('Enter');
-  await until('!document.querySelector(".projects-question")');
+  await until('!document.querySelector(".setting-question")');
   assert.equal(home.core.services.repos.list().length, 3);
   await press('[data-setting="remove"]', 'Remove');
-  await press('.projects-question', 'Remove');
+  await press('.setting-question', 'Remove');
   await says('Removed harbour. Its folder is still in');
   await press('.setting-group-head', 'Add project');
   await fill('add-link', source);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { holdUpdates, quotaRefreshed, routeJobExit } from './fanOuts.ts';
+import { quotaRefreshed, routeJobExit } from './fanOuts.ts';
 
 test('a fan-out reaches its services in order', () => {
   const log: string[] = [];
@@ -17,11 +17,6 @@ test('a fan-out reaches its services in order', () => {
   };
   quotaRefreshed('80%', 5, followers);
   quotaRefreshed(undefined, 6, followers);
-  const letGo = holdUpdates(
-    () => note('presentation'),
-    () => note('board'),
-  );
-  letGo();
   assert.deepEqual(log, [
     'sign-in cards 80%',
     'credit cards 80%',
@@ -30,8 +25,6 @@ test('a fan-out reaches its services in order', () => {
     'gates 5',
     'steerwright',
     'gates 6',
-    'presentation',
-    'board',
   ]);
 });
 

@@ -55,17 +55,3 @@ export function quotaRefreshed<Snapshot>(
   followers.onQuotaRefreshed();
   followers.sweepGates(now);
 }
-
-/**
- * Holds the work presentation and the board's pushes together, and answers what lets both go. The presentation goes
- * first: it is refreshed before the board is pushed, so that one push holds everything.
- */
-// Waits for the purge of all tasks.
-export function holdUpdates(holdPresentation: () => () => void, holdPushes: () => () => void): () => void {
-  const presentation = holdPresentation();
-  const pushes = holdPushes();
-  return () => {
-    presentation();
-    pushes();
-  };
-}

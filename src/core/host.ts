@@ -3,6 +3,7 @@ import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { GoogleEndpoints } from '../shared/integrations/googleClient.ts';
 import type { FrameLibPins } from '../shared/records/frameLib.ts';
 import type { ReleaseSource } from '../shared/records/releaseSource.ts';
+import type { ResetOutsideKind } from '../shared/records/reset.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
 import type { MediaProbe } from './media/mediaProbe.ts';
 
@@ -212,6 +213,14 @@ export interface HostFrameLib {
   readonly dir: string;
 }
 
+/** What a reset has to know of this computer before the data folder is gone. */
+export interface HostReset {
+  /** What the app keeps outside that folder, and this program clears. */
+  readonly outside: readonly ResetOutsideKind[];
+  /** What its stores in the system's keyring are called. */
+  readonly stores: readonly string[];
+}
+
 /**
  * Everything the core needs from the program it runs in, and nothing more. An absent capability is one this
  * host does not have: what would use it says so and works without it. Areas that need a capability of their
@@ -252,6 +261,10 @@ export interface HostCapabilities {
   readonly windowState?: () => WindowState;
   /** Absent where tasks have no browsers. It starts nothing before the first page is opened. */
   readonly taskBrowser?: HostTaskBrowser;
+  /** Absent where this program clears nothing outside the data folder. */
+  readonly reset?: HostReset;
+  /** Ends the app, and starts it again once it has let go of everything. */
+  readonly startAgain?: () => void;
   /** Ends the app for an update that is ready to take its place. Absent where nothing would start it again. */
   readonly endForUpdate?: () => void;
   /** Absent where the app isn't a package of the system's. */

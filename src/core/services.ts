@@ -58,6 +58,7 @@ import { createQuota } from './quota/createQuota.ts';
 import { startHomeQuota } from './quota/startHomeQuota.ts';
 import { startQuota } from './quota/startQuota.ts';
 import { createRecordReader } from './recordReads/createRecordReader.ts';
+import { createReset } from './reset/createReset.ts';
 import { createRouting } from './routing/createRouting.ts';
 import { startRouting } from './routing/startRouting.ts';
 import { createRunbooks } from './runbooks/createRunbooks.ts';
@@ -140,6 +141,7 @@ export function createServices(ground: CoreGround) {
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun)
+    .with(createReset)
     .with(createObserve)
     .with(createUpdate)
     .with(createUsageReport, startUsageReport)

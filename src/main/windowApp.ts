@@ -110,6 +110,7 @@ export function createWindowApp(options: WindowAppOptions): WindowApp {
       const core = await startHome({
         ...host,
         app: { ...host.app, ownWindow: true },
+        startAgain: () => end({}),
         notifications,
         ...(voice && { voice: voice.model }),
         windowState: () => {

@@ -15,6 +15,7 @@ import { observeRequests } from './channels/observe.ts';
 import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
 import { panelPushes, panelRequests } from './channels/panels.ts';
 import { projectPushes, projectRequests } from './channels/projects.ts';
+import { resetRequests } from './channels/reset.ts';
 import { runbookPushes, runbookRequests } from './channels/runbooks.ts';
 import { secretRequests } from './channels/secrets.ts';
 import { settingsPushes, settingsRequests } from './channels/settings.ts';
@@ -43,6 +44,7 @@ export const invokeContract = {
   ...ownWindowRequests,
   ...panelRequests,
   ...projectRequests,
+  ...resetRequests,
   ...runbookRequests,
   ...secretRequests,
   ...settingsRequests,

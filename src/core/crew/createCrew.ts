@@ -544,7 +544,16 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       nextMove,
       inPlaceWork,
     },
-    { tasks, inbox, accounts, serves, cutOffs, signIns, isServedElsewhere },
+    {
+      tasks,
+      inbox,
+      accounts,
+      serves,
+      cutOffs,
+      signIns,
+      isServedElsewhere,
+      closedCopies: ground.closedCopies,
+    },
   );
   restOnDirections(supervisor.members.overrides, ground.knowledge);
   const crewLiveText = new CrewLiveText();

@@ -1,6 +1,7 @@
 import type { AccountRecord } from '../../shared/records/account.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewReports, CrewStarting, CrewTasks, TaskEnding, TurnLease } from './crewCore.ts';
 import type { HostOperations } from './ending/operations.ts';
@@ -55,7 +56,8 @@ export interface CrewMembers {
 }
 
 export interface CrewSupervisorHost {
-  readonly tasks: Pick<TaskService, 'listActive'>;
+  readonly tasks: Pick<TaskService, 'archive' | 'listActive' | 'listLive'>;
+  readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly inbox: Pick<InboxStore, 'retryNow'>;
   readonly accounts: { readonly list: () => readonly Pick<AccountRecord, 'id'>[] };
   readonly serves: (accountId: string) => boolean;
@@ -89,6 +91,28 @@ export class CrewSupervisor {
     const { accounts, cutOffs } = this.#host;
     cutOffs.reconcileCutOffs();
     for (const { id } of accounts.list()) this.#serveAgain(id);
+  }
+
+  /** Drops every open task, and resolves once their crewmates have ended and their working copies went. */
+  async dropAll(): Promise<void> {
+    const { tasks, closedCopies } = this.#host;
+    // A program's end, or that of a plan, can leave others behind that were filed meanwhile.
+    for (let open = tasks.listLive(); open.length > 0; open = tasks.listLive()) {
+      await Promise.all(
+        open.map(async ({ id, startedAt }) => {
+          const reason = startedAt === null ? 'cancelled' : 'discarded';
+          const close = { status: 'dropped', reason, actor: 'captain', leavesParts: true } as const;
+          await this.members.ending.end(id, close);
+          await closedCopies.remove(id);
+        }),
+      );
+    }
+  }
+
+  /** Stops every crewmate and removes all tasks for good; answers how many there were. */
+  async purgeAllTasks(): Promise<number> {
+    await this.dropAll();
+    return this.#host.tasks.archive.purge();
   }
 
   /** Ends every crewmate's conversation for a quit. */

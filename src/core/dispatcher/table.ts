@@ -28,6 +28,7 @@ import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts
 import { projectHandlers } from '../projects/handlers.ts';
 import { quotaHandlers } from '../quota/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
+import { resetHandlers } from '../reset/handlers.ts';
 import { crewModelHandlers } from '../routing/handlers.ts';
 import { runbookHandlers } from '../runbooks/handlers.ts';
 import { secretHandlers } from '../secrets/handlers.ts';
@@ -83,6 +84,7 @@ export function coreHandlers(
       cardHandlers(services),
       browserHandlers(services),
       conversationHandlers(services),
+      resetHandlers(services),
       runbookHandlers(services),
       seatHandlers(services, modelsChanged),
       accountHandlers(services),

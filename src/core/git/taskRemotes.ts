@@ -104,6 +104,22 @@ export async function forgetTask(dir: string, taskId: string): Promise<void> {
   });
 }
 
+/** Takes every trace of the app's tasks out of a repository's settings. Its branches stay, and push where they would by themselves. */
+export async function forgetAllTasks(dir: string): Promise<void> {
+  await editRepoConfig(dir, async (file) => {
+    const settings = await settingsIn(file);
+    const edit = (...words: readonly string[]) => git(dir, ['config', '--file', file, ...words]);
+    for (const [branch] of new Map(named(settings, 'branch', TASK_MARK))) {
+      await edit('--unset-all', `branch.${branch}.${TASK_MARK}`);
+    }
+    for (const [branch, remote] of named(settings, 'branch', 'remote')) {
+      if (remote.startsWith(TASK_REMOTE)) await edit('--unset-all', `branch.${branch}.remote`);
+    }
+    const remotes = settings.flatMap(([name]) => /^remote\.(ambrovex.*)\.[^.]+$/s.exec(name)?.[1] ?? []);
+    for (const remote of new Set(remotes)) await edit('--remove-section', `remote.${remote}`);
+  });
+}
+
 /** Git asks the first of several addresses, and pushes to them all. */
 function remoteLike(around: GitSettings, urls: readonly string[], pushUrl?: string): GitSettings {
   const pushUrls = pushUrl === undefined ? valuesOf(around, 'remote.origin.pushurl') : [pushUrl];

@@ -52,6 +52,13 @@ export class ActivityStore {
     });
   }
 
+  /** Forgets every line, those too that are still on their way to the disk. */
+  clear(): void {
+    this.#db.writeSoon(() => {
+      prepared(this.#db, 'DELETE FROM activity_lines').run();
+    });
+  }
+
   /** Every line that is held, the oldest first, each with the key that its task has now. */
   recent(): FeedLine[] {
     return prepared(

@@ -1,5 +1,6 @@
 import { readdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { wayInto } from '../common/pathWithin.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 
 /** How a working copy hangs on its repository, as git notes it on both sides. */
@@ -45,6 +46,18 @@ export async function passLink(empty: string, folder: string): Promise<WorktreeL
 /** Lets a repository forget a working copy; the copy's files stay. */
 export async function forgetWorktree({ ownDir }: WorktreeLink): Promise<void> {
   await rm(ownDir, { recursive: true, force: true });
+}
+
+/** Lets a repository forget every working copy that lay in a folder. */
+export async function forgetWorktreesIn(commonDir: string, folder: string): Promise<void> {
+  const all = join(commonDir, 'worktrees');
+  for (const name of (await unlessMissing(readdir(all))) ?? []) {
+    const ownDir = join(all, name);
+    const place = await unlessMissing(readFile(join(ownDir, 'gitdir'), 'utf8'));
+    if (place !== undefined && wayInto(folder, resolve(ownDir, place.trimEnd())) !== undefined) {
+      await forgetWorktree({ ownDir, commonDir });
+    }
+  }
 }
 
 /** What a repository keeps for a working copy at this place, also when the folder or its `.git` file is gone. */

@@ -12,6 +12,7 @@ import { browserProbe } from './mediaProbe.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
 import { othersChild } from './othersChild.ts';
+import { keyringStoreName } from './secrets/keyringNames.ts';
 import { secretsHost } from './secrets/secretsHost.ts';
 
 /**
@@ -47,6 +48,10 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
       kept: dataPath(app.userDataDir, 'kept-browser'),
     }),
     ...secretsHost(app),
+    reset: {
+      outside: ['password-store'],
+      stores: [keyringStoreName('secrets', app), keyringStoreName('standby-lock', app)],
+    },
   };
 }
 

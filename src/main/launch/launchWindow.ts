@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs';
 import { dataPath } from '../../core/common/dataFolder.ts';
+import { resetMarkPath } from '../../core/reset/resetMarkPath.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import { programNoScreen, programNoScreenRun, runLinuxOnly } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
@@ -32,8 +34,14 @@ export async function launchWindow(program: Program): Promise<number> {
   if (platform !== 'linux') return refuse([runLinuxOnly()]);
   if (!headless && !env.DISPLAY && !env.WAYLAND_DISPLAY) return refuse(NO_SCREEN_WORDS());
 
-  const { dir } = dataFolderOf(program);
+  const folder = dataFolderOf(program);
+  const { dir } = folder;
   const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
+  if (existsSync(resetMarkPath(dir))) {
+    const { askInWindow, resetBeforeStart } = await import('../reset/resetBeforeStart.ts');
+    const asksAgain = async () => !headless && (await askInWindow(dir, signalled));
+    if (!(await resetBeforeStart(folder, asksAgain))) return 0;
+  }
   const move = dueHandOver(program);
   if (move) {
     const { showHandOver } = await import('../handOver/startHandOver.ts');

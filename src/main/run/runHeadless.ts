@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import type { HostCapabilities } from '../../core/host.ts';
 import { configureSettingsPath } from '../../core/processes/loginPath.ts';
+import { resetMarkPath } from '../../core/reset/resetMarkPath.ts';
 import { settingFrom } from '../../shared/common/environment.ts';
 import { runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
@@ -41,10 +43,15 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   }
   if (process.platform !== 'linux') return refuse([runLinuxOnly()]);
 
-  const { dir } = dataFolderOf(program);
+  const folder = dataFolderOf(program);
+  const { dir } = folder;
   const ending = runEnding(console.log);
   // A signal that comes during the start waits for the start to finish.
   onStopSignal(ending.stop);
+  if (existsSync(resetMarkPath(dir))) {
+    const { resetBeforeStart } = await import('../reset/resetBeforeStart.ts');
+    if (!(await resetBeforeStart(folder, async () => false))) return 1;
+  }
   const move = dueHandOver(program);
   if (move) {
     const stop = new AbortController();
@@ -64,6 +71,7 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   const frameLib = frameLibIfBuilt(PAGES_FOLDER);
   const host = {
     ...linuxHost(hostApp(program)),
+    startAgain: () => ending.endToStartAgain('restart'),
     watchdog: program.watchdog,
     ...(frameLib && { frameLib }),
     // The start entry starts the next version, once that is there.

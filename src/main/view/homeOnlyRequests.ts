@@ -9,6 +9,7 @@ import {
   corePartMissing,
   ownWindowMissing,
   refuseSecretsElsewhere,
+  resetElsewhere,
   runbookFolderElsewhere,
 } from '../../shared/i18n/messages.ts';
 import type { CoreInvokeChannel, invokeContract } from '../../shared/ipc.ts';
@@ -39,6 +40,9 @@ export function homeOnlyRequests({
   const inSecrets = () => {
     throw new Error(refuseSecretsElsewhere({ computer: home() }));
   };
+  const elsewhere = () => {
+    throw new Error(resetElsewhere({ computer: home() }));
+  };
   const inObserve = () => {
     throw new Error(OBSERVE_DISABLED_MESSAGE);
   };
@@ -68,6 +72,8 @@ export function homeOnlyRequests({
     'amx:observe:sessions': inObserve,
     'amx:observe:session': inObserve,
     'amx:observe:live': inObserve,
+    'amx:reset:scope': elsewhere,
+    'amx:reset:start': elsewhere,
     'amx:usage:connection:get': inSecrets,
     'amx:usage:connection:save': inSecrets,
     'amx:usage:connection:remove': inSecrets,

@@ -85,6 +85,8 @@ export const ACTION_EXCEPTIONS = {
   'amx:settings:sharing:answer': ['own-screen', 'The captain answers it themselves.'],
   'amx:usage:connection:save': ['credential', 'Its headers hold keys.'],
   'amx:usage:connection:remove': ['credential', 'It gives up the keys of its headers.'],
+  'amx:retention:purge': ['erasure', 'It takes every task away for good.'],
+  'amx:reset:start': ['erasure', 'It takes away everything that the app saved.'],
   'amx:update:install': ['own-screen', 'It ends the steerwright itself, and starts it again.'],
   'amx:update:later': ['own-screen', 'Whoever pressed for the update puts it off.'],
   'amx:settings:local-orchestrator:set': ['machinery', 'Only a run from source has it.'],

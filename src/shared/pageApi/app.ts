@@ -9,7 +9,10 @@ export const app = {
   noteCrewWord: 'amx:app:note-crew-word',
   openExternal: 'amx:app:open-external',
   openRunbookFolder: 'amx:app:open-runbook-folder',
+  purgeTaskData: 'amx:retention:purge',
   quit: 'amx:app:quit',
+  reset: 'amx:reset:start',
+  resetScope: 'amx:reset:scope',
   restartCommand: 'amx:app:restart-command',
   startHere: 'amx:app:start-here',
 } as const satisfies PageNames;

@@ -1,5 +1,3 @@
-// Waits for the reset of the app.
-
 import { z } from 'zod';
 
 /** What a reset takes with it, counted before the person answers. */
@@ -17,3 +15,7 @@ export const resetAnswerSchema = z.strictObject({
   outcome: z.enum(['restarting', 'kept', 'unreached']),
 });
 export type ResetAnswer = z.infer<typeof resetAnswerSchema>;
+
+/** What the app keeps on this computer outside its data folder, in the order in which a reset clears it. */
+export const RESET_OUTSIDE_KINDS = ['password-store', 'start-entries', 'app-files'] as const;
+export type ResetOutsideKind = (typeof RESET_OUTSIDE_KINDS)[number];

@@ -105,15 +105,6 @@ export class AnswerDeliveryCheck {
     );
   }
 
-  /** The lane was emptied, and the retries that waited there with it. */
-  // Waits for the purge of all tasks.
-  lanePurged(): void {
-    const { capture } = this.#host.tasks;
-    for (const { id, delivery } of capture.listUnendedAsks()) {
-      if (delivery === 'retrying') capture.setAskDelivery(id, 'unresolved', null);
-    }
-  }
-
   /** Messages ended by the captain's choice on a card: nobody asks any more for the answers that some of them waited for. */
   captainResponded(): void {
     const { tasks, inbox } = this.#host;

@@ -4,7 +4,6 @@ import { DATA_FOLDER, type DataOwner } from '../../common/dataFolder.ts';
 const DRAWN_NAME = /^word-profile-[A-Za-z0-9]{6}$/;
 
 /** Whose something in the data folder is; nothing for what the app hasn't put there. */
-// Waits for the reset of the app.
 export function dataOwnerOf(name: string): DataOwner | undefined {
   const owners: ReadonlyMap<string, DataOwner> = new Map(Object.entries(DATA_FOLDER));
   return owners.get(name) ?? (DRAWN_NAME.test(name) ? 'computer' : undefined);

@@ -15,6 +15,8 @@ import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
 import { DictationRows } from './DictationRows.tsx';
+import { PurgeRow } from './PurgeRow.tsx';
+import { ResetRow } from './ResetRow.tsx';
 import { SharingGroup } from './SharingGroup.tsx';
 import { YourPanelsRow } from './YourPanelsRow.tsx';
 
@@ -41,6 +43,8 @@ function GeneralGroup() {
       <DictationRows />
       <YourPanelsRow />
       <VersionRow />
+      <PurgeRow />
+      <ResetRow />
     </SettingGroup>
   );
 }

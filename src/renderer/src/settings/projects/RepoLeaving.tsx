@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import {
-  designCancel,
   settingsProjectsLeaving,
   settingsProjectsMove,
   settingsProjectsMoveAsk,
@@ -21,11 +20,8 @@ import {
   settingsProjectsRemoving,
 } from '../../../../shared/i18n/messages.ts';
 import type { ProjectView, RepoView } from '../../../../shared/records/repo.ts';
-import { failureWords } from '../../common/failureWords.ts';
-import { Button } from '../../design/index.ts';
-import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
+import { AskedRow } from '../../settingRows/AskedRow.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
-import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SettingSelect } from '../../settingRows/SettingSelect.tsx';
 
 /** Stands for a project of its own among the projects' ids. */
@@ -92,76 +88,5 @@ export function RepoLeaving({ repo, projects, shares, onDone }: RepoLeavingProps
         }}
       />
     </SettingGroup>
-  );
-}
-
-interface AskedRowProps {
-  readonly name: string;
-  readonly title: string;
-  readonly line: string;
-  readonly button: string;
-  readonly busy: string;
-  /** Said where a failure has no words of its own. */
-  readonly failed: string;
-  readonly danger?: boolean;
-  /** Answers the question that comes first, or throws why there is none. */
-  readonly ask: () => Promise<string>;
-  readonly act: () => Promise<void>;
-  readonly children?: React.ReactNode;
-}
-
-/** A change that is asked about first. Cancel has the focus, so that Enter changes nothing. */
-function AskedRow(props: AskedRowProps) {
-  const { name, title, line, button, busy, failed, danger = false, ask, act, children } = props;
-  const [question, setQuestion] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const attempt = async (work: () => Promise<void>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      await work();
-    } catch (problem) {
-      setQuestion(null);
-      setError(failureWords(problem, failed));
-    } finally {
-      setBusy(false);
-    }
-  };
-  const close = () => setQuestion(null);
-  return (
-    <SettingRow
-      name={name}
-      title={title}
-      line={line}
-      error={error}
-      below={
-        question !== null && (
-          // biome-ignore lint/a11y/noStaticElementInteractions: Escape leaves the question from any of its buttons.
-          <div className="projects-question" onKeyDown={closingOnEscape(close)}>
-            <p>{question}</p>
-            <Button danger={danger} disabled={isBusy} onClick={() => void attempt(act)}>
-              {isBusy ? busy : button}
-            </Button>
-            <Button autoFocus variant="ghost" onClick={close}>
-              {designCancel()}
-            </Button>
-          </div>
-        )
-      }
-    >
-      {question === null && (
-        <>
-          {children}
-          <Button
-            danger={danger}
-            disabled={isBusy}
-            onClick={() => void attempt(async () => setQuestion(await ask()))}
-          >
-            {button}
-          </Button>
-        </>
-      )}
-    </SettingRow>
   );
 }

@@ -1,0 +1,137 @@
+import { accessSync, constants } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import {
+  resetCantConfirm,
+  resetNoRestart,
+  resetNoRoom,
+  resetReason,
+  secretsNoConfirmation,
+} from '../../shared/i18n/messages.ts';
+import type { ResetAnswer, ResetScope } from '../../shared/records/reset.ts';
+import { wayInto } from '../common/pathWithin.ts';
+import { singleFlight } from '../common/singleFlight.ts';
+import { unlessMissing } from '../common/unlessMissing.ts';
+import { commonDirOf } from '../git/repoConfig.ts';
+import { forgetAllTasks } from '../git/taskRemotes.ts';
+import type { FreshAuthentication, HostReset } from '../host.ts';
+import { forgetWorktreesIn } from '../workspace/worktreeFolder.ts';
+import { askedResetMark, writeResetMark } from './resetMark.ts';
+import { withinMs } from './withinMs.ts';
+
+/** For one step that another computer or service takes part in. */
+export const RESET_STEP_MS = 5_000;
+/** For all that the crew's programs and kept jobs have to stop. */
+export const RESET_PROGRAMS_MS = 60_000;
+
+export interface ResetHost {
+  readonly dataFolder: string;
+  readonly reset: HostReset | undefined;
+  readonly startAgain: (() => void) | undefined;
+  readonly authentication: FreshAuthentication | undefined;
+  readonly tasks: { listLive(): readonly unknown[] };
+  readonly crew: { dropAll(): Promise<void> };
+  readonly keptJobs: {
+    list(): { readonly jobs: readonly { readonly id: string }[] };
+    remove(id: string, say: (words: string) => void): Promise<unknown>;
+  };
+  readonly projects: { list(): readonly { readonly path: string }[] };
+  readonly integrations: {
+    view(): { readonly integrations: readonly { readonly id: string }[] };
+    remove(id: string): Promise<unknown>;
+  };
+  readonly devices: {
+    list(): readonly { readonly id: string }[];
+    remove(id: string, drop: { readonly isForced: boolean }): Promise<unknown>;
+  };
+}
+
+/** Takes this computer's app back to how it was just installed, once the system says that the person is there. */
+export class ResetService {
+  readonly #host: ResetHost;
+  readonly #once = singleFlight((_: 'reset') => this.#reset());
+
+  constructor(host: ResetHost) {
+    this.#host = host;
+  }
+
+  /** Throws a sentence where this computer can't reset, and so does the reset itself; nothing has changed then. */
+  async scope(): Promise<ResetScope> {
+    await this.#refuseWhereImpossible();
+    return { tasks: this.#host.tasks.listLive().length };
+  }
+
+  reset(): Promise<ResetAnswer> {
+    return this.#once('reset');
+  }
+
+  async #reset(): Promise<ResetAnswer> {
+    const { authentication, startAgain } = this.#host;
+    await this.#refuseWhereImpossible();
+    if (!(await authentication?.confirm('reset', resetReason()))) return { outcome: 'kept' };
+    await this.prepare();
+    startAgain?.();
+    return { outcome: 'restarting' };
+  }
+
+  async #refuseWhereImpossible(): Promise<void> {
+    const { authentication, startAgain, dataFolder } = this.#host;
+    if (!startAgain) throw new Error(resetNoRestart());
+    const command = authentication ? await authentication.missing() : '';
+    if (command === '') throw new Error(resetCantConfirm());
+    if (command !== undefined) throw new Error(secretsNoConfirmation({ command }));
+    refuseUnwritable(dirname(resolve(dataFolder)));
+  }
+
+  /** For whoever has the person's word: undoes what reaches beyond the data folder, and has the next start delete that. */
+  async prepare(): Promise<void> {
+    const { crew, keptJobs, dataFolder, reset } = this.#host;
+    const programs = async () => {
+      await crew.dropAll();
+      const { jobs } = keptJobs.list();
+      await Promise.all(jobs.map(({ id }) => keptJobs.remove(id, () => {})));
+    };
+    await step('the work of open tasks', programs(), RESET_PROGRAMS_MS);
+    for (const { path } of this.#host.projects.list()) {
+      if (wayInto(dataFolder, path) === undefined)
+        await step(path, clearProject(path, dataFolder), RESET_PROGRAMS_MS);
+    }
+    await Promise.all([...this.#farewells()]);
+    writeResetMark(dataFolder, askedResetMark(reset?.outside ?? [], reset?.stores));
+  }
+
+  *#farewells(): Generator<Promise<void>> {
+    const { integrations, devices } = this.#host;
+    for (const { id } of integrations.view().integrations) {
+      yield step(`the sign-in of ${id}`, integrations.remove(id), RESET_STEP_MS);
+    }
+    for (const { id } of devices.list()) {
+      yield step(`the farewell to ${id}`, devices.remove(id, { isForced: true }), RESET_STEP_MS);
+    }
+  }
+}
+
+/** What fails or takes too long is passed over: the person asked for a fresh start, and gets it. */
+async function step(what: string, work: Promise<unknown>, ms: number): Promise<void> {
+  try {
+    if ((await withinMs(work, ms)) === 'timed-out') console.error(`[reset] ${what} took too long`);
+  } catch (error) {
+    console.error(`[reset] ${what} stays as it is:`, error);
+  }
+}
+
+/** The project keeps its files, branches and commits. */
+async function clearProject(path: string, dataFolder: string): Promise<void> {
+  const commonDir = await unlessMissing(commonDirOf(path));
+  if (commonDir === undefined) return;
+  await forgetAllTasks(path);
+  await forgetWorktreesIn(commonDir, dataFolder);
+}
+
+/** The mark of the reset lies beside the data folder, and the folder is put aside there. */
+function refuseUnwritable(parent: string): void {
+  try {
+    accessSync(parent, constants.W_OK);
+  } catch {
+    throw new Error(resetNoRoom({ folder: parent }));
+  }
+}
