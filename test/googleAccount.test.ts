@@ -6,7 +6,8 @@ import { appPathsFor, crewmateHandoverDir } from '../src/core/common/paths.ts';
 import { NOTICE_ACCEPTED } from '../src/shared/integrations/notice.ts';
 import { fencedSpans } from '../src/shared/outsideWords.ts';
 import { CLIENT, GoogleStandIn } from './standins/google/googleStandIn.ts';
-import { filesWithWords, press, startHome, until } from './standins/secretsHome.ts';
+import { filesWithWords, press, startHome } from './standins/secretsHome.ts';
+import { until } from './standins/until.ts';
 
 /** Stands in everything that comes from outside. */
 const CANARY = 'heron-at-dusk';

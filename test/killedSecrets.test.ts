@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { CustodySlot, SecretRecoveryFiles } from '../src/core/host.ts';
 import { AskedPerson, SecretStore } from './standins/secretStore.ts';
-import { type Home, press, savedSecret, startHome, until } from './standins/secretsHome.ts';
+import { type Home, press, savedSecret, startHome } from './standins/secretsHome.ts';
 import { testFolder } from './standins/testCore.ts';
+import { until } from './standins/until.ts';
 
 /** Hears of each write right before and right after the system's store takes it. */
 class WatchedStore extends SecretStore {

@@ -5,8 +5,9 @@ import { createServer } from 'node:http';
 import { delimiter, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { programIn } from '../src/core/processes/findProgram.ts';
-import { press, savedSecret, startHome, until } from './standins/secretsHome.ts';
+import { press, savedSecret, startHome } from './standins/secretsHome.ts';
 import { testFolder } from './standins/testCore.ts';
+import { until } from './standins/until.ts';
 
 const without = (...programs: readonly string[]) => {
   const folders = (process.env.PATH ?? '').split(delimiter);

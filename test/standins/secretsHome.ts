@@ -2,13 +2,12 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { HostCapabilities } from '../../src/core/host.ts';
 import { type Core, startCore } from '../../src/core/index.ts';
 import type { CardAction } from '../../src/shared/cards/actions.ts';
-import { PATIENCE_MS } from './patience.ts';
 import { AskedPerson, SecretStore } from './secretStore.ts';
 import { testFolder, testHost } from './testCore.ts';
+import { until } from './until.ts';
 
 export const VALUE = 'tr0ub4dor-and-3-staple\nsecond line';
 
@@ -44,16 +43,6 @@ export async function savedSecret({ core }: Home, label = 'Deploy token', value 
   const entry = view.entries.find((one) => one.label === label);
   assert.ok(entry, view.message);
   return entry;
-}
-
-export async function until<Value>(
-  look: () => Value | undefined | false | Promise<Value | undefined | false>,
-): Promise<Value> {
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(10)) {
-    const found = await look();
-    if (found) return found;
-  }
-  throw new Error('It never came.');
 }
 
 /** Presses a button of the one card whose id begins so, by what the button is called. */

@@ -7,8 +7,9 @@ import { createInterface } from 'node:readline/promises';
 import type { Core } from '../../src/core/index.ts';
 import { startCore } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
-import { filesWithWords, until } from './secretsHome.ts';
+import { filesWithWords } from './secretsHome.ts';
 import { TEST_VERSION } from './testVersion.ts';
+import { until } from './until.ts';
 
 const VALUE = 'real-keyring-value-4711\nwith a second line';
 const [home = ''] = process.argv.slice(2);

@@ -4,14 +4,8 @@ import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } 
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import {
-  filesWithWords,
-  press,
-  savedSecret,
-  startHome,
-  until,
-  VALUE,
-} from '../../../test/standins/secretsHome.ts';
+import { filesWithWords, press, savedSecret, startHome, VALUE } from '../../../test/standins/secretsHome.ts';
+import { until } from '../../../test/standins/until.ts';
 import type { CardClick } from '../cards/cardClick.ts';
 import { approvalWords, SecretApprovers } from './approvers.ts';
 import { SecretRecovery } from './recovery.ts';

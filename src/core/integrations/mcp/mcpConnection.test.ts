@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { test } from 'node:test';
+import { freePort } from '../../../../test/standins/freePort.ts';
 import { outsideMcp } from '../../../../test/standins/outsideMcp.ts';
+import { until } from '../../../../test/standins/until.ts';
 import { checkedFetch } from '../../common/checkedFetch.ts';
 import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
 import { connectMcpAddress } from './mcpConnection.ts';
@@ -56,4 +60,26 @@ test('a change whose answer is lost is unknown, and is sent once', async (contex
     ['write', 'read', 'write'],
   );
   await connection.close();
+});
+
+test('a server of the first days answers on its one stream, and what waits as that breaks is unknown', async (context) => {
+  const port = await freePort();
+  const program = 'node_modules/@modelcontextprotocol/server-everything/dist/index.js';
+  const server = spawn(process.execPath, [program, 'sse'], { env: { PORT: `${port}` }, stdio: 'pipe' });
+  context.after(() => server.kill('SIGKILL'));
+  // It says so once it listens.
+  await once(server.stderr, 'data');
+  const closed = Promise.withResolvers<void>();
+  const connection = await until(() =>
+    connectMcpAddress({ url: `http://127.0.0.1:${port}/sse`, fetch }, { closed: closed.resolve }).catch(
+      () => undefined,
+    ),
+  );
+  const echo = { tool: 'echo', input: { message: 'a' }, reads: true };
+  assert.deepEqual(await connection.call(echo), { text: 'Echo: a', isError: false });
+  const slow = { tool: 'trigger-long-running-operation', input: { duration: 3600, steps: 1 } };
+  const waiting = assert.rejects(connection.call({ ...slow, reads: false }), IntegrationOutcomeUnknown);
+  await connection.call(echo);
+  server.kill('SIGKILL');
+  await Promise.all([waiting, closed.promise]);
 });

@@ -14,7 +14,7 @@ import { settledWithin } from '../../common/settledWithin.ts';
 import type { IntegrationConfirming } from '../integrationAsk.ts';
 import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
 import { mcpLibrary } from '../signIn/mcpLibrary.ts';
-import { mcpFailure } from './mcpFailure.ts';
+import { McpError, mcpFailure } from './mcpFailure.ts';
 import {
   agreedTo,
   confirmingOf,
@@ -83,28 +83,38 @@ const CALL_LIMIT_MS = 60 * 60_000;
 const REACH_LIMIT_MS = 30_000;
 const CLOSE_LIMIT_MS = 2_000;
 /** The client tells of that in words alone. */
-const STREAM_BROKE = /SSE stream|reconnect/i;
+const STREAM_BROKE = /SSE (?:stream|error)|reconnect/i;
 /** How often a server may ask back within one call. */
 const MOST_ROUNDS = 8;
 
-/** Connects to a server at an address, of the newer revision or an older one. */
+/** Connects to a server at an address, of whichever revision. */
 export async function connectMcpAddress(
   address: McpAddress,
   hearing: McpHearing = {},
 ): Promise<McpConnection> {
+  try {
+    return await connectByRequests(address, hearing);
+  } catch (error) {
+    const takesNone = error instanceof McpError && (error.status === 404 || error.status === 405);
+    if (!takesNone) throw error;
+    // The first servers answer on one stream alone. Where this isn't one either, the first refusal says more.
+    return connectByStream(address, hearing).catch((second: unknown) => {
+      throw second instanceof McpError && second.kind === 'sign-in' ? second : error;
+    });
+  }
+}
+
+async function connectByRequests(address: McpAddress, hearing: McpHearing): Promise<McpConnection> {
   const { StreamableHTTPClientTransport } = await mcpLibrary();
-  const { url, fetch, headers = {}, signIn, signal } = address;
-  const transport = new StreamableHTTPClientTransport(new URL(url), {
-    ...{ fetch, requestInit: { headers }, onInsufficientScope: 'throw' },
-    ...(signIn && {
-      authProvider: { token: signIn.key, onUnauthorized: ({ response }) => signIn.renew(response) },
-    }),
+  const transport = new StreamableHTTPClientTransport(new URL(address.url), {
+    ...transportOptions(address),
+    onInsufficientScope: 'throw',
   });
   const troubled = Promise.withResolvers<void>();
   const connection = await connectMcp(transport, {
     hearing: { ...hearing, troubled: troubled.resolve },
     limitMs: REACH_LIMIT_MS,
-    signal,
+    signal: address.signal,
   });
   return {
     ...connection,
@@ -115,13 +125,34 @@ export async function connectMcpAddress(
     },
     close: async () => {
       // Older servers keep a session until they hear this.
-      if (transport.sessionId)
-        await settledWithin(
-          transport.terminateSession().catch(() => {}),
-          CLOSE_LIMIT_MS,
-        );
+      const told = transport.sessionId ? transport.terminateSession().catch(() => {}) : undefined;
+      if (told) await settledWithin(told, CLOSE_LIMIT_MS);
       await connection.close();
     },
+  };
+}
+
+/** Answers come on the one stream, so once that breaks, what still waits for one gets none. */
+async function connectByStream(address: McpAddress, hearing: McpHearing): Promise<McpConnection> {
+  const { SSEClientTransport } = await mcpLibrary();
+  const transport = new SSEClientTransport(new URL(address.url), transportOptions(address));
+  return connectMcp(transport, {
+    hearing: { ...hearing, troubled: () => void transport.close() },
+    limitMs: REACH_LIMIT_MS,
+    prior: { kind: 'legacy' },
+    signal: address.signal,
+  });
+}
+
+function transportOptions({ fetch, headers = {}, signIn }: McpAddress) {
+  return {
+    ...{ fetch, requestInit: { headers } },
+    ...(signIn && {
+      authProvider: {
+        token: signIn.key,
+        onUnauthorized: ({ response }: { readonly response: Response }) => signIn.renew(response),
+      },
+    }),
   };
 }
 

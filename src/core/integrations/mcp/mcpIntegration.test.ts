@@ -5,8 +5,9 @@ import { type TestContext, test } from 'node:test';
 import type { OAuthServer, OnPage } from '../../../../test/standins/oauthServer.ts';
 import { outsideMcp } from '../../../../test/standins/outsideMcp.ts';
 import { AskedPerson, SecretStore } from '../../../../test/standins/secretStore.ts';
-import { startHome, until } from '../../../../test/standins/secretsHome.ts';
+import { startHome } from '../../../../test/standins/secretsHome.ts';
 import { testFolder, testHost } from '../../../../test/standins/testCore.ts';
+import { until } from '../../../../test/standins/until.ts';
 import { fencedSpans } from '../../../shared/outsideWords.ts';
 
 const EVERYTHING = 'node_modules/@modelcontextprotocol/server-everything/dist/index.js';
