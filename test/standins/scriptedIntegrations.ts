@@ -10,6 +10,7 @@ import type {
   IntegrationBinding,
   IntegrationCaller,
 } from '../../src/core/integrations/integrationBinding.ts';
+import type { PanelIntegrationsReach } from '../../src/core/integrations/integrationCalls.ts';
 import { IntegrationsService } from '../../src/core/integrations/integrationsService.ts';
 import type { IntegrationKind, IntegrationsView } from '../../src/shared/integrations/integrationsView.ts';
 import { TestTasks } from './testTasks.ts';
@@ -49,6 +50,10 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     actions: ACTIONS,
     /** Every connection's event "new". A cursor is how many were told. */
     news: [] as string[],
+    lookFails: false,
+    /** What panels may reach, by their keys. */
+    reach: (key: string): PanelIntegrationsReach | undefined =>
+      key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined,
     /** The ids of the connections that were removed. */
     gone: new Set<string>(),
     /** What a sign-in to Google does. */
@@ -77,12 +82,15 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       check: async () => {},
       remove: async () => {},
       close: async () => {},
-      look: async (_id, _event, cursor) => ({
-        cursor: String(home.news.length),
-        items: (cursor === undefined ? [] : home.news.slice(Number(cursor))).map((summary) => ({
-          ...{ id: summary.slice(0, 2), summary, at: tasks.now },
-        })),
-      }),
+      look: async (_id, _event, cursor) => {
+        if (home.lookFails) throw new Error('429');
+        return {
+          cursor: String(home.news.length),
+          items: (cursor === undefined ? [] : home.news.slice(Number(cursor))).map((summary) => ({
+            ...{ id: summary.slice(0, 2), summary, at: tasks.now },
+          })),
+        };
+      },
       call: async (id, action, input, { confirmed }) => {
         home.sent.push([id, action, input, ...(confirmed ? [confirmed.state] : [])]);
         return home.answer();
@@ -130,7 +138,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
           signIn: (signal, how) => home.signIn(signal, how),
         }),
       ],
-      panelReach: (key) => (key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined),
+      panelReach: (key) => home.reach(key),
       openSignInPage: async (url) => void home.opened.push(url),
       savedWords: {
         noteRead: (caller) => void home.noted.push(caller),

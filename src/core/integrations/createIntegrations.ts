@@ -5,6 +5,8 @@ import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { HostCapabilities } from '../host.ts';
+import type { PersonalExtensions } from '../personal/extensions/personalExtensions.ts';
+import type { PersonalStore } from '../personal/personalStore.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { AppKeys } from '../secrets/contract.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -20,6 +22,7 @@ import type { IntegrationBinding } from './integrationBinding.ts';
 import { IntegrationsService } from './integrationsService.ts';
 import { McpIntegration } from './mcp/mcpIntegration.ts';
 import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
+import { PanelIntegrations } from './panels/panelIntegrations.ts';
 import { savesFile } from './savedFile.ts';
 
 /** What the kinds of services are built over. */
@@ -34,6 +37,8 @@ export interface IntegrationsGround {
   readonly appKeys: AppKeys;
   readonly agentPrograms: AgentPrograms;
   readonly forgeSignIns: ForgeSignIns;
+  readonly personalExtensions: PersonalExtensions;
+  readonly personalStore: PersonalStore;
   readonly closing: AsyncDisposableStack;
 }
 
@@ -45,7 +50,7 @@ export interface IntegrationsAwaits {
 
 /** The outside services that the captain connected. */
 export function createIntegrations(ground: IntegrationsGround, later: () => IntegrationsAwaits) {
-  const { paths, ticker, tasks, events, pages, savedOutsideData, closing } = ground;
+  const { paths, ticker, tasks, events, pages, savedOutsideData, personalExtensions, closing } = ground;
   const folder = dataPath(paths.userData, 'integrations');
   const inboxNotes = new InboxNotes(folder, ticker.now);
   const integrations = new IntegrationsService({
@@ -62,12 +67,17 @@ export function createIntegrations(ground: IntegrationsGround, later: () => Inte
     tasks,
     now: ticker.now,
     openSignInPage: (url, signIn) => pages.openSignInPage(url, signIn),
-    panelReach: () => undefined,
+    panelReach: (key) => personalExtensions.reaching().find((panel) => panel.key === key)?.reach,
     savedWords: savedOutsideData,
     push: (view) => events.emit('amx:integrations', view),
   });
   closing.defer(() => integrations.dispose());
-  return { integrations, inboxNotes };
+  const panelIntegrations = new PanelIntegrations({
+    ...{ folder, integrations, now: ticker.now },
+    panels: personalExtensions,
+    store: ground.personalStore,
+  });
+  return { integrations, inboxNotes, panelIntegrations };
 }
 
 /** Every kind of service, one a line. */

@@ -2,14 +2,25 @@ import { handlers, OK } from '../dispatcher/handlers.ts';
 import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
 import type { IntegrationsService } from './integrationsService.ts';
 import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
+import type { PanelIntegrations } from './panels/panelIntegrations.ts';
 
 export interface IntegrationHandlers {
   readonly integrations: IntegrationsService;
+  readonly panelIntegrations: PanelIntegrations;
   readonly savedOutsideData: Pick<SavedOutsideData, 'deleteNow'>;
 }
 
-export function integrationHandlers({ integrations, savedOutsideData }: IntegrationHandlers) {
+export function integrationHandlers({
+  integrations,
+  panelIntegrations,
+  savedOutsideData,
+}: IntegrationHandlers) {
   return handlers({
+    'amx:plugins:integration-call': (call) => panelIntegrations.call(call),
+    'amx:plugins:integration-show': (look) => panelIntegrations.show(look),
+    'amx:plugins:ask-again': (surface, integration, action) => ({
+      asked: panelIntegrations.askAgain(surface, integration, action),
+    }),
     'amx:integrations:view': () => integrations.view(),
     'amx:integrations:add': (server, { signIn } = { signIn: false }) =>
       whilePersonAnswers(() => integrations.add(server, signIn)),

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import { outsideAskGone } from '../../shared/i18n/messages.ts';
+import { Listeners } from '../common/listeners.ts';
 import { RecordFile } from '../common/recordFile.ts';
 import {
   type IntegrationAsk,
@@ -49,10 +50,15 @@ type Kept = z.infer<typeof keptSchema>;
 export class IntegrationAskStore {
   readonly #host: IntegrationAskHost & { now(): number };
   readonly #file: RecordFile<readonly Kept[]>;
+  readonly #changes = new Listeners<[]>();
 
   constructor(folder: string, host: IntegrationAskHost & { now(): number }) {
     this.#host = host;
     this.#file = new RecordFile(join(folder, 'asks.json'), z.array(keptSchema), []);
+  }
+
+  get onChange() {
+    return this.#changes.subscribe;
   }
 
   /** Keeps a call and shows it to the captain. Throws when either fails: then nothing is kept here. */
@@ -76,7 +82,7 @@ export class IntegrationAskStore {
     const kept = this.#file.readSaved();
     const found = kept.find(({ ask }) => ask.id === askId && ask.panel === panelOf(caller));
     if (found?.state !== 'asking') return { refused: outsideAskGone() };
-    this.#file.write(kept.map((one) => (one === found ? { ...one, state: 'sending' } : one)));
+    this.#write(kept.map((one) => (one === found ? { ...one, state: 'sending' } : one)));
     return { ask: found.ask };
   }
 
@@ -85,7 +91,7 @@ export class IntegrationAskStore {
       this.#host.tasks.record(caller.taskId, askId, outcome);
       return;
     }
-    this.#file.write(
+    this.#write(
       this.#file.readSaved().flatMap((one): readonly Kept[] => {
         if (one.ask.id !== askId) return [one];
         if (!isDeclined || caller.kind !== 'panel') return [];
@@ -125,7 +131,7 @@ export class IntegrationAskStore {
     const { panel } = found.ask;
     const caller = panel === undefined ? STEERWRIGHT : ({ kind: 'panel', key: panel } as const);
     const card = this.#host.present(caller, found.ask);
-    this.#file.write(kept.map((one) => (one === found ? { ...one, card } : one)));
+    this.#write(kept.map((one) => (one === found ? { ...one, card } : one)));
   }
 
   /** What a panel asked for, for its marks. */
@@ -137,21 +143,26 @@ export class IntegrationAskStore {
   takeCutOff(): readonly IntegrationAsk[] {
     const kept = this.#file.read();
     const cutOff = kept.filter(({ state }) => state === 'sending');
-    if (cutOff.length > 0) this.#file.write(kept.filter(({ state }) => state !== 'sending'));
+    if (cutOff.length > 0) this.#write(kept.filter(({ state }) => state !== 'sending'));
     return cutOff.map(({ ask }) => ask);
+  }
+
+  #write(kept: readonly Kept[]): void {
+    this.#file.write(kept);
+    this.#changes.tell();
   }
 
   /** On the record before it is shown, so that no card stands for a call that nobody kept. */
   #raise(caller: IntegrationCaller, ask: IntegrationAsk, instead: readonly Kept[]): string {
     const before = this.#file.readSaved();
     const others = before.filter(({ ask: { id } }) => !instead.some((one) => one.ask.id === id));
-    this.#file.write([...others, { ask, state: 'asking' }]);
+    this.#write([...others, { ask, state: 'asking' }]);
     try {
       const card = this.#host.present(caller, ask);
-      this.#file.write([...others, { ask, state: 'asking', card }]);
+      this.#write([...others, { ask, state: 'asking', card }]);
       return card;
     } catch (error) {
-      this.#file.write(before);
+      this.#write(before);
       throw error;
     }
   }

@@ -61,6 +61,8 @@ export interface IntegrationCall {
 export interface IntegrationServed {
   readonly text: string;
   readonly refused?: 'refused' | 'invalid';
+  /** The service failed, and didn't refuse. */
+  readonly isFailure?: true;
   /** What ran does so much. */
   readonly effect?: IntegrationActionSpec['effect'];
   /** The app's own card on which the call waits. */
@@ -275,7 +277,10 @@ export class IntegrationCalls {
     } catch (error) {
       if (error instanceof IntegrationOutcomeUnknown) {
         const why = `${spec.name} left for ${name} and no answer came: unknown outcome. It may have taken effect. Do not repeat this call.`;
-        return { outcome: { kind: 'unknown', why }, served: { text: why, refused: 'refused' } };
+        return {
+          outcome: { kind: 'unknown', why },
+          served: { text: why, refused: 'refused', isFailure: true },
+        };
       }
       if (error instanceof IntegrationRefusal) return refusedRun(error.message);
       // A failure may quote the service, and so what a stranger wrote.
@@ -292,7 +297,7 @@ export class IntegrationCalls {
       ? { outcome: { kind: 'answered' }, served: { text: words, effect: spec.effect }, isAnswer: true }
       : {
           outcome: { kind: 'refused', why: `${name} refused ${spec.name}.` },
-          served: { text: words, refused },
+          served: { text: words, refused, ...(refused === 'refused' && { isFailure: true }) },
           isAnswer: true,
         };
   }

@@ -29,6 +29,7 @@ import {
   IntegrationCalls,
   type IntegrationCallsHost,
   READER_LABEL,
+  undeclaredIntegrationMessage,
 } from './integrationCalls.ts';
 import { type ConnectedRow, IntegrationRows } from './integrationRows.ts';
 import { type IntegrationSettings, IntegrationSettingsStore } from './integrationSettingsStore.ts';
@@ -198,6 +199,14 @@ export class IntegrationsService {
         );
       },
       call: (call: IntegrationCall) => this.calls.call(caller, call),
+      /** An event that the caller may hear. */
+      eventOf: (name: string, event: string) =>
+        this.#reached(caller)
+          .find((row) => row.name === name)
+          ?.connection.events?.find((one) => one.name === event),
+      /** What became new of an event, by the integration's name. */
+      look: (name: string, event: string, cursor: string | undefined) =>
+        this.#lookFor(caller, name, event, cursor),
     };
   }
 
@@ -246,6 +255,25 @@ export class IntegrationsService {
     for (const end of this.#ends) end();
     this.signIns.cancel();
     await Promise.all(this.#host.bindings.map((binding) => binding.close()));
+  }
+
+  async #lookFor(
+    caller: IntegrationCaller,
+    name: string,
+    event: string,
+    cursor: string | undefined,
+  ): Promise<IntegrationLook> {
+    const reach = caller.kind === 'panel' ? (this.#host.panelReach(caller.key) ?? {}) : undefined;
+    const isNamed = !reach || (Object.hasOwn(reach, name) && reach[name]?.events.includes(event));
+    if (!isNamed) throw new IntegrationRefusal(undeclaredIntegrationMessage(name, event));
+    const row = this.#rows.named(name);
+    if (!row) throw new IntegrationRefusal(`No integration is named ${JSON.stringify(name)}.`);
+    const found = await this.look(row.connection.id, event, cursor, {});
+    const { fence: label, keptDays } = row.binding;
+    if (label !== undefined && keptDays !== undefined && found.items.length > 0) {
+      this.#host.savedWords.noteRead(caller, { label, keptDays });
+    }
+    return found;
   }
 
   #row(id: string): ConnectedRow {

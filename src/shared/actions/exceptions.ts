@@ -62,6 +62,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:plugins:ask': ['conversation', 'The captain asks the steerwright itself.'],
   'amx:plugins:settings:change': ['step-of-another', 'It carries out the line that the panel names.'],
   'amx:plugins:db': ['machinery', 'A panel keeps what it needs for itself.'],
+  'amx:plugins:integration-call': ['machinery', 'A panel asks what its manifest names.'],
   'amx:plugins:invoke': ['machinery', 'A panel asks its own server module.'],
   'amx:plugins:mounts': ['machinery', 'The window says by itself how its panels stand.'],
   'amx:decisions:key:set': ['credential', 'It takes a key of the person.'],

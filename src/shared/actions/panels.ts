@@ -136,6 +136,28 @@ export const panelActions = {
       retried ? { surface: namesOfOwnPanels(before)[surface] ?? surface } : undefined,
     done: ({ surface }) => `${surface} started again`,
   }),
+
+  'panel-ask-again': actionLine({
+    area: 'panels',
+    tier: 'asked',
+    line: 'Lets a panel ask the captain once more for a call of an integration that waits or that they declined.',
+    change: 'amx:plugins:ask-again',
+    current: 'amx:plugins:list',
+    value: z.strictObject({
+      surface: z.string().min(1),
+      integration: z.string().min(1).describe("Its id, as the panel's asks name it."),
+      action: z.string().min(1),
+    }),
+    toRequest: ({ surface, integration, action }) => [surface, integration, action],
+    readValue: ({ extensions }) => ({
+      asks: extensions.flatMap(({ id, integrationAsks = [] }) =>
+        integrationAsks.map((ask) => ({ surface: id, ...ask })),
+      ),
+    }),
+    trailOf: ([surface, , action], { asked }, before) =>
+      asked ? { surface: namesOfOwnPanels(before)[surface] ?? surface, action } : undefined,
+    done: ({ surface, action }) => `asked again for ${surface}'s ${action}`,
+  }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
 
 type NamedPanels = PanelPlaces['panels'];

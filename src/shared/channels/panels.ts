@@ -71,6 +71,19 @@ const panelInvokeAnswerSchema = z.discriminatedUnion('ok', [
 ]);
 export type PanelInvokeAnswer = z.infer<typeof panelInvokeAnswerSchema>;
 
+const panelIntegrationLookSchema = z.strictObject({ ...storeSliceSchema.shape, integration: idSchema });
+export type PanelIntegrationLook = z.infer<typeof panelIntegrationLookSchema>;
+const panelIntegrationCallSchema = panelIntegrationLookSchema.extend({
+  action: z.string(),
+  input: storeValueSchema.optional(),
+});
+export type PanelIntegrationCall = z.infer<typeof panelIntegrationCallSchema>;
+const panelIntegrationAnswerSchema = z.union([
+  z.object({ text: z.string() }),
+  z.object({ refused: z.string() }),
+]);
+export type PanelIntegrationAnswer = z.infer<typeof panelIntegrationAnswerSchema>;
+
 const panelChangeAnswerSchema = z.discriminatedUnion('ok', [
   z.object({ ok: z.literal(true) }),
   z.object({ ok: z.literal(false), text: z.string() }),
@@ -123,6 +136,24 @@ export const panelRequests = {
   'amx:plugins:invoke': {
     request: z.tuple([panelInvokeSchema]),
     response: panelInvokeAnswerSchema,
+    ...viewsChange,
+  },
+  /** Runs an action of an integration that the panel's manifest names. */
+  'amx:plugins:integration-call': {
+    request: z.tuple([panelIntegrationCallSchema]),
+    response: panelIntegrationAnswerSchema,
+    ...viewsChange,
+  },
+  /** What the panel may do with it. */
+  'amx:plugins:integration-show': {
+    request: z.tuple([panelIntegrationLookSchema]),
+    response: storeValueSchema,
+    ...viewsRead,
+  },
+  /** Lets a panel ask once more for a call that the captain put off or declined. */
+  'amx:plugins:ask-again': {
+    request: z.tuple([idSchema, idSchema, idSchema]),
+    response: z.object({ asked: z.boolean() }),
     ...viewsChange,
   },
   /** Takes away a panel that isn't the app's own, with all that it kept. */

@@ -171,7 +171,8 @@ export interface PanelIntegrations {
     event: string,
     listener: (items: readonly PanelIntegrationEventItem[]) => void,
   ): () => void;
-  show(integration: string): Promise<void>;
+  /** What the panel may do with it: its actions, each with what it takes, and its events. */
+  show(integration: string): Promise<StoreValue>;
 }
 
 /** Words from outside, or why there are none. */

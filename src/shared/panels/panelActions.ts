@@ -82,5 +82,4 @@ export type PanelActionInput<Id extends PanelActionId> = z.input<(typeof PANEL_A
 
 /** A call of the panel's own server module may carry as much as a value of its store. */
 export const PANEL_SERVER_ACTION = 'server.call' satisfies PanelActionId;
-// Waits for integrations.
 export const PANEL_INTEGRATIONS_ACTION = 'integrations.call' satisfies PanelActionId;

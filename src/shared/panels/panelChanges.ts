@@ -101,6 +101,7 @@ export const PANEL_CHANGES = {
   'model-pins': panelChangeModelPins,
   notifications: panelChangeNotifications,
   panel: panelChangePanel,
+  'panel-ask-again': null,
   'panel-collapse': panelChangePanelCollapse,
   'panel-remove': null,
   'panel-retry': null,

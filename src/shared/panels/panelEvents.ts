@@ -1,5 +1,3 @@
-// Waits for the events of integrations.
-
 import { z } from 'zod';
 import { storeValueSchema } from './panelStore.ts';
 

@@ -1,5 +1,5 @@
 import { PANEL_API } from '../../../shared/panels/manifest.ts';
-import type { PersonalExtensionView } from '../../../shared/panels/snapshot.ts';
+import type { PanelStatus, PersonalExtensionView } from '../../../shared/panels/snapshot.ts';
 import type { CompiledModule } from '../compiler/compilePersonalModule.ts';
 import type { BuiltPanel } from './builtPanel.ts';
 import type { PanelServerState } from './panelServers.ts';
@@ -11,15 +11,18 @@ export interface PanelStanding {
   /** The captain asked to have its server module brought up to date. */
   readonly updateAsked: boolean;
   readonly server: PanelServerState;
+  /** What its calls of integrations come to. */
+  readonly outside: Pick<PanelStatus, 'failing' | 'integrationAsks'>;
 }
 
 /** A panel as windows draw it. */
 export function panelView(
   built: BuiltPanel,
-  { draft, running, updateAsked, server }: PanelStanding,
+  { draft, running, updateAsked, server, outside }: PanelStanding,
 ): PersonalExtensionView {
   const { id, source, runbook, by, manifest, panel, olderApi } = built;
-  const { error: serverError, stopped, failing } = server;
+  const { error: serverError, stopped } = server;
+  const failing = [...server.failing, ...(outside.failing ?? [])];
   return {
     ...{ id, source, by, title: manifest.title ?? id },
     ...(runbook !== undefined && { runbook }),
@@ -32,7 +35,8 @@ export function panelView(
     ...{ header: manifest.header ?? [], commands: manifest.commands ?? [] },
     error: built.error ?? (serverError === null ? null : { stage: 'server', message: serverError }),
     ...(stopped && { stopped }),
-    ...(failing.length > 0 && { failing: [...failing] }),
+    ...(failing.length > 0 && { failing }),
+    ...(outside.integrationAsks && { integrationAsks: outside.integrationAsks }),
     ...(olderApi !== undefined && { paused: { api: olderApi, serves: [PANEL_API], asked: updateAsked } }),
   };
 }

@@ -4,9 +4,11 @@ import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { sameValue } from '../../../shared/common/sameValue.ts';
 import { panelRemoveBuilding, panelRemoveNone, panelRemoveOfRunbook } from '../../../shared/i18n/messages.ts';
+import type { ReadManifest } from '../../../shared/panels/manifest.ts';
 import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import type { StoreSlice, StoreValue } from '../../../shared/panels/panelStore.ts';
 import {
+  type PanelStatus,
   PERSONAL_REFUSED_MAX,
   type PersonalExtensionView,
   type PersonalSnapshot,
@@ -68,6 +70,16 @@ export interface RunbookPanel {
   readonly by: string | null;
 }
 
+/** A panel whose manifest names integrations. */
+export interface ReachingPanel {
+  readonly id: string;
+  readonly draft: boolean;
+  /** `source:` and the panel's store: what is still being built reaches what its own manifest names. */
+  readonly key: string;
+  readonly store: string;
+  readonly reach: ReadManifest['integrations'];
+}
+
 const TAKEN = 'another panel has that id';
 const NONE_INSTALLED: InstalledPanels = { installed: () => [], remove: async () => false };
 const NOBODY_BUILDS: LiveTasks = { look: async () => {}, taskOf: () => undefined };
@@ -98,6 +110,7 @@ export class PersonalExtensions implements BuiltPanels {
   /** Those of runbooks that aren't built at all. */
   #refused: PersonalSnapshot['refused'] = [];
   readonly #logged = new Set<string>();
+  #outside: (key: string) => Pick<PanelStatus, 'failing' | 'integrationAsks'> = () => ({});
   #live = NOBODY_BUILDS;
   #next: Promise<void> | undefined;
   #endWatch: (() => void) | undefined;
@@ -122,6 +135,29 @@ export class PersonalExtensions implements BuiltPanels {
   /** Hands over which panels crewmates build. */
   followLiveTasks(live: LiveTasks): void {
     this.#live = live;
+  }
+
+  /** Hands over what panels' calls of integrations come to. */
+  followOutside(statusOf: (key: string) => Pick<PanelStatus, 'failing' | 'integrationAsks'>): void {
+    this.#outside = statusOf;
+  }
+
+  outsideChanged(): void {
+    this.#tell();
+  }
+
+  /** The panels that may use integrations, as they stand now. */
+  reaching(): readonly ReachingPanel[] {
+    if (this.areOff) return [];
+    const of = (panels: readonly BuiltPanel[], draft: boolean) =>
+      panels.flatMap(({ id, source, manifest }) => {
+        const store = storeOf({ extensionId: id, ...(draft && { draft }) });
+        const reach = manifest.integrations;
+        return Object.keys(reach).length === 0
+          ? []
+          : [{ id, draft, key: `${source}:${store}`, store, reach }];
+      });
+    return [...of(this.#panels, false), ...of(this.#drafts, true)];
   }
 
   get snapshot(): PersonalSnapshot {
@@ -368,7 +404,8 @@ export class PersonalExtensions implements BuiltPanels {
       if (panel) this.#frames.set(frameKey({ source, id, version: panel.hash, draft }), panel.outputDir);
       const running = source === 'yours' && this.#live.taskOf(id) !== undefined;
       const updateAsked = this.#updatesAsked.has(id);
-      return panelView(built, { draft, running, updateAsked, server: this.#servers.stateOf(slice) });
+      const outside = this.#outside(`${source}:${storeOf(slice)}`);
+      return panelView(built, { draft, running, updateAsked, outside, server: this.#servers.stateOf(slice) });
     };
     const snapshot = {
       extensions: this.#panels.map((built) => view(built, false)),

@@ -4,7 +4,7 @@ import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
 import type { OfferedKey } from '../../../shared/keyboard/typing.ts';
-import { PANEL_SERVER_ACTION } from '../../../shared/panels/panelActions.ts';
+import { PANEL_INTEGRATIONS_ACTION, PANEL_SERVER_ACTION } from '../../../shared/panels/panelActions.ts';
 import { PERSONAL_STORE_VALUE_MAX_BYTES } from '../../../shared/panels/panelStore.ts';
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
 import { ignored } from '../common/ignored.ts';
@@ -481,7 +481,10 @@ export class FrameController {
     if (!actions.includes(action)) {
       return refusal('action_not_declared', `"${action}" is not a declared action`);
     }
-    const most = action === PANEL_SERVER_ACTION ? PERSONAL_STORE_VALUE_MAX_BYTES : ACTION_VALUE_MAX_BYTES;
+    const most =
+      action === PANEL_SERVER_ACTION || action === PANEL_INTEGRATIONS_ACTION
+        ? PERSONAL_STORE_VALUE_MAX_BYTES
+        : ACTION_VALUE_MAX_BYTES;
     if (value !== undefined && utf8ByteLength(JSON.stringify(value)) > most) {
       return refusal('value_too_large', `an action value may be ${most} bytes`);
     }

@@ -100,7 +100,10 @@ export function panelMeans(bridge: FrameBridge, { id, reads, sql }: PanelFrameCo
       ...frameIntegrations(bridge),
       call: (integration, action, input) =>
         answered(act('integrations.call', { integration, action, ...(input !== undefined && { input }) })),
-      show: (integration) => done(act('integrations.show', { integration })),
+      show: async (integration) => {
+        const value = await act('integrations.show', { integration });
+        return isStoreValue(value) ? value : null;
+      },
     },
     draft: (words) => done(act('message.draft', { words })),
   };

@@ -7,6 +7,9 @@ import {
   panelFailingHeading,
   panelFailingLooking,
   panelFailingSince,
+  panelIntegrationAskAgain,
+  panelMarkAsking,
+  panelMarkDeclined,
   panelMarkDetails,
   panelMarkPaused,
   panelMarkStopped,
@@ -30,14 +33,14 @@ export interface PanelStatusMarkProps {
 export function PanelStatusMark({ id, title, status }: PanelStatusMarkProps) {
   const details = useRef<HTMLDivElement>(null);
   const place = useId();
-  const { stopped, paused, failing } = status;
+  const { stopped, paused, failing, integrationAsks = [] } = status;
   useEffect(() => {
     // A press in a frame is none of this page's.
     const close = () => details.current?.hidePopover();
     addEventListener('blur', close);
     return () => removeEventListener('blur', close);
   }, []);
-  if (!stopped && !paused && !failing) return null;
+  if (!stopped && !paused && !failing && integrationAsks.length === 0) return null;
   const anchor = `--panel-mark-${id}`;
   return (
     <span>
@@ -46,7 +49,7 @@ export function PanelStatusMark({ id, title, status }: PanelStatusMarkProps) {
         size="sm"
         popoverTarget={place}
         style={{ anchorName: anchor }}
-        data-panel-mark={stopped ? 'stopped' : paused ? 'paused' : 'failing'}
+        data-panel-mark={stopped ? 'stopped' : paused ? 'paused' : failing ? 'failing' : 'asking'}
       >
         <svg width="14" height="14" viewBox="0 0 24 24" aria-hidden="true">
           <path d="M12 4 21 20H3ZM12 10v4.5M12 17.4v.1" />
@@ -89,6 +92,14 @@ export function PanelStatusMark({ id, title, status }: PanelStatusMarkProps) {
             </ul>
           </Section>
         )}
+        {integrationAsks.map(({ integration, place, action, state }) => (
+          <Section
+            key={`${integration}/${action}`}
+            words={state === 'asking' ? panelMarkAsking({ place }) : panelMarkDeclined({ place })}
+            label={panelIntegrationAskAgain()}
+            press={() => ambrovex.plugins.askAgain(id, integration, action)}
+          />
+        ))}
       </div>
     </span>
   );

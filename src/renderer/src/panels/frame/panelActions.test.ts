@@ -59,6 +59,14 @@ const answers: HomeAnswers = {
     return { ok: true };
   },
   'amx:plugins:retry': () => retried.promise,
+  'amx:plugins:integration-call': (asked) => {
+    const { integration, action } = Object(asked);
+    return { text: `${integration} ${action}` };
+  },
+  'amx:plugins:ask-again': (...ask) => {
+    ran.push(ask);
+    return { asked: true };
+  },
   'amx:plugins:ask': (...ask) => {
     ran.push(ask);
     return { ok: true };
@@ -92,6 +100,7 @@ const SICK: PanelStatus & Pick<PersonalExtensionView, 'reads'> = {
   },
   paused: { api: 1, serves: [2], asked: false },
   failing: [{ read: { kind: 'background', task: 'refresh' }, since: Date.UTC(2026, 4, 3, 12), tries: 3 }],
+  integrationAsks: [{ integration: 'mcp-notes', place: 'Notes', action: 'search', state: 'declined' }],
 };
 const probe: PersonalExtensionView = {
   ...{ id: 'probe', source: 'yours', by: null, title: 'Probe', placement: { x: 'right', y: 'top' } },
@@ -159,7 +168,7 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   assert.deepEqual(await alone('server.call', 'double', 4), { value: [4, 4] });
   assert.deepEqual(await alone('server.call', 'halve', 4), { error: 'no "halve"' });
   assert.deepEqual(await alone('rail.summarize', 'A long line. '.repeat(100)), { value: null });
-  assert.match(JSON.stringify(await alone('integrations.call', 'mail', 'list')), /"refused":"This version/);
+  assert.match(JSON.stringify(await alone('integrations.call', 'mail', 'list')), /"text":"mail list"/);
 
   assert.deepEqual(await pressed(FRAME, 'point.openTask', 'gone'), { value: false });
   assert.deepEqual(await pressed(FRAME, 'tasks.run', 't', 'stop-task'), { value: { ok: true } });
@@ -233,5 +242,8 @@ test('a mark tells what is wrong with a panel, and has it seen to with one press
   await person.read(`${button(2)}.click()`);
   await until(`${button(2)}.disabled && ${button(2)}.textContent === 'Asked'`);
   assert.deepEqual(ran.at(-1), ['sick', 'failing']);
+  await person.read(`${button(3)}.click()`);
+  await until(`!${button(3)}.disabled`);
+  assert.deepEqual(ran.at(-1), ['sick', 'mcp-notes', 'search']);
   await window.close();
 });

@@ -1,14 +1,16 @@
-import { panelNoIntegrations } from '../../../../shared/i18n/messages.ts';
 import type { PanelActions } from './panelActionsOf.ts';
 import type { PanelPage } from './panelPage.ts';
 
-/** A panel that asks for an outside service is told that there is none, in words that it can show. */
-export function integrationActions({ panel }: PanelPage): PanelActions {
-  if (panel.frame.source === 'app') return {};
+/** Calls of the integrations that a panel's manifest names. The core decides which of them wait for the captain. */
+export function integrationActions({ panel: { id, frame } }: PanelPage): PanelActions {
+  if (frame.source === 'app') return {};
+  const slice = { extensionId: id, ...(frame.draft && { draft: true as const }) };
   return {
-    'integrations.call': () => ({ refused: panelNoIntegrations() }),
-    'integrations.show'() {
-      throw new Error(panelNoIntegrations());
-    },
+    'integrations.call': ({ integration, action, input }) =>
+      ambrovex.plugins.callIntegration({
+        ...{ ...slice, integration, action },
+        ...(input !== undefined && { input }),
+      }),
+    'integrations.show': ({ integration }) => ambrovex.plugins.showIntegration({ ...slice, integration }),
   };
 }
