@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads';
+import { keptCode } from './keptCode.ts';
 import { QueueOfOne } from './queueOfOne.ts';
 
 /** A check that takes longer, or more memory, was made for that. */
@@ -76,7 +77,7 @@ export class SchemaThread {
     if (this.#worker) return this.#worker;
     const worker = new Worker(new URL('./schemaJudge.ts', import.meta.url), {
       execArgv: [],
-      env: {},
+      env: keptCode(),
       resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB },
     });
     // Its exit follows, and says all that matters.

@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads';
+import { keptCode } from '../common/keptCode.ts';
 
 /** A page that takes longer to read, or more memory, was made for that. */
 const READ_LIMIT_MS = 10_000;
@@ -9,7 +10,7 @@ export function wordsOfPage(html: string, address: string): Promise<string> {
   const worker = new Worker(new URL('./pageWordsThread.ts', import.meta.url), {
     workerData: { html, address },
     resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB },
-    env: {},
+    env: keptCode(),
   });
   const { promise, resolve, reject } = Promise.withResolvers<string>();
   const late = setTimeout(() => reject(new Error('The page takes too long to read.')), READ_LIMIT_MS);

@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { parentPort } from 'node:worker_threads';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { errorCode } from '../common/errorCode.ts';
 import { endProcessTree } from '../common/processTree.ts';
@@ -11,13 +10,13 @@ const END_GRACE_MS = 2_000;
 /** How long output may still come behind the exit: something that the program left running can hold it open. */
 const LAST_WORDS_MS = 200;
 
-/** What the thread is asked: to run a program or, without one, to call the run off. */
+/** What the runner is asked: to run a program or, without one, to call the run off. */
 export interface ProgramOrder {
   readonly id: number;
   readonly run?: Omit<ProgramRun, 'signal'> & { readonly outputLimit: number };
 }
 
-/** What the thread tells of a run: the program's number once it runs, then how it ended. */
+/** What the runner tells of a run: the program's number once it runs, then how it ended. */
 export type ProgramNews = { readonly id: number } & (
   | { readonly pid: number | undefined }
   | { readonly end: ProgramEnd }
@@ -26,7 +25,7 @@ export type ProgramNews = { readonly id: number } & (
 /** The answer, or why there is none. */
 export type ProgramEnd = ProgramAnswer | ProgramLimit | 'called-off' | ProgramFailure;
 
-/** An error without what is lost on its way out of a thread. */
+/** An error without what is lost on its way out of a process. */
 export interface ProgramFailure {
   readonly failure: string;
   readonly errorCode: unknown;
@@ -34,9 +33,13 @@ export interface ProgramFailure {
 
 const calledOff = new Map<number, () => void>();
 
-parentPort?.on('message', async ({ id, run }: ProgramOrder) => {
+// The core needs it until its own end, whatever the terminal or the system's end of all programs sends to both.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
+process.on('disconnect', () => process.exit());
+
+process.on('message', async ({ id, run }: ProgramOrder) => {
   if (run === undefined) return calledOff.get(id)?.();
-  const say = (news: ProgramNews) => parentPort?.postMessage(news);
+  const say = (news: ProgramNews) => process.send?.(news, () => {});
   const end = await runToEnd(id, run, (pid) => say({ id, pid })).catch((error: unknown) => ({
     failure: errorWords(error),
     errorCode: errorCode(error),

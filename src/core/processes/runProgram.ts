@@ -1,5 +1,5 @@
 import type { ChildEnvironment } from './hostEnv.ts';
-import { programThread } from './programThread.ts';
+import { programStarter } from './programStarter.ts';
 
 export interface ProgramRun {
   readonly program: string;
@@ -66,7 +66,7 @@ class AbortError extends Error {
  */
 export async function runProgram({ signal, ...run }: ProgramRun): Promise<ProgramAnswer> {
   if (signal?.aborted) throw new AbortError(signal);
-  const end = await programThread.run({ outputLimit: OUTPUT_LIMIT, ...run }, signal);
+  const end = await programStarter.run({ outputLimit: OUTPUT_LIMIT, ...run }, signal);
   if (typeof end === 'object' && 'failure' in end) {
     throw Object.assign(new Error(end.failure), { code: end.errorCode });
   }

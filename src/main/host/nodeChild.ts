@@ -1,5 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
+import { keptCode } from '../../core/common/keptCode.ts';
 import { readLines } from '../../core/common/lineReader.ts';
 import type { HostChildProcess, HostChildSpawner } from '../../core/host.ts';
 import type { ChildEnvironment } from '../../core/processes/hostEnv.ts';
@@ -30,7 +31,8 @@ export function nodeChild(module: URL, options: NodeChildOptions): HostChildSpaw
 
 function startChild(module: string, { env, may, ownGroup = false }: NodeChildOptions): HostChildProcess {
   const child = fork(module, {
-    env,
+    // What may not read every file can't use what was kept.
+    env: may ? env : { ...env, ...keptCode() },
     execArgv: may === undefined ? [] : permissionFlags(may),
     serialization: 'advanced',
     detached: ownGroup,
