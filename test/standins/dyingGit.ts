@@ -16,9 +16,11 @@ export function dyingGit(folder: string) {
   write(
     join(programs, 'git'),
     `#!/bin/sh
+# A small process of the app's starts its programs.
+die() { kill -KILL "$(awk '/^PPid:/ { print $2 }' "/proc/$PPID/status")"; exit 1; }
 case "$*" in
-  *"$DIE_BEFORE"*) kill -KILL "$PPID"; exit 1 ;;
-  *"$DIE_AFTER"*) ${REAL_GIT} "$@"; kill -KILL "$PPID"; exit 1 ;;
+  *"$DIE_BEFORE"*) die ;;
+  *"$DIE_AFTER"*) ${REAL_GIT} "$@"; die ;;
 esac
 exec ${REAL_GIT} "$@"
 `,
