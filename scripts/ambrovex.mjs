@@ -5,5 +5,18 @@ const words = process.argv.slice(2);
 const command = words.find((word) => !word.startsWith('-'));
 const opensWindow = !['link', 'run', 'start-at-boot', 'status', 'work'].includes(command ?? '');
 // The servers of panels run without a window too, and import modules that are built with the pages.
-const pages = opensWindow || command === 'run' ? ['scripts/buildPages.ts'] : [];
-await begin('src/main/start.mjs', words, [...(opensWindow ? ['scripts/browser.ts'] : []), ...pages]);
+const PAGES = 'scripts/buildPages.ts';
+if (words[0] === '--prepare') {
+  // An older version asks for this, to see whether this one can be built.
+  await begin(PAGES, []);
+} else if (opensWindow || command === 'run') {
+  const browser = opensWindow ? ['scripts/browser.ts'] : [];
+  await begin('src/main/start.mjs', words, [
+    'scripts/starter.ts',
+    ...browser,
+    PAGES,
+    'scripts/starterSession.ts',
+  ]);
+} else {
+  await begin('src/main/start.mjs', words);
+}

@@ -18,6 +18,9 @@ const INSTALL_LOCK = join(ROOT, '.install.lock');
 const LOCK_BEAT_MS = 1_000;
 const LOCK_STALE_MS = 10_000;
 
+/** What stood on the command line behind the file that this process began with. */
+export const WORDS = process.argv.slice(2);
+
 /**
  * Runs `file` with `words` as its arguments once each file of `preparations` has ended well; all are paths in the
  * clone. They run in one process, so none may ask whether it is the main module. On another Node.js than the project's
@@ -27,7 +30,7 @@ const LOCK_STALE_MS = 10_000;
  * @param {string[]} [preparations]
  */
 export async function begin(file, words, preparations = []) {
-  await installPackages();
+  if (!(await installPackages())) fail('The packages could not be installed; the reason stands above.');
   const node = projectNode();
   if (node !== process.execPath) {
     process.exitCode = await run(node, process.argv.slice(1));
@@ -44,8 +47,8 @@ export async function begin(file, words, preparations = []) {
   }
 }
 
-/** When two start at once, one installs and the other waits for it. */
-async function installPackages() {
+/** Answers whether they are there. When two start at once, one installs and the other waits for it. */
+export async function installPackages() {
   let told = false;
   while (!packagesMatch()) {
     if (takeInstallLock()) {
@@ -53,13 +56,19 @@ async function installPackages() {
       const code = packagesMatch() ? 0 : await runNpm();
       clearInterval(beat);
       rmSync(INSTALL_LOCK, { force: true });
-      if (code !== 0) fail('The packages could not be installed; the reason stands above.');
-      return;
+      return code === 0;
     }
     if (!told) console.error('Waiting for another start that is installing the packages.');
     told = true;
     await delay(LOCK_BEAT_MS / 4);
   }
+  return true;
+}
+
+/** The Node.js that the clone has brought here, or the one that runs. */
+export function ownNode() {
+  const own = join(ROOT, NODE_PACKAGE, 'bin/node');
+  return existsSync(own) ? own : process.execPath;
 }
 
 /** A start that died while installing stops beating, and its lock counts no more. */

@@ -5,6 +5,7 @@ import type { FrameLibPins } from '../shared/records/frameLib.ts';
 import type { ReleaseSource } from '../shared/records/releaseSource.ts';
 import type { ResetOutsideKind } from '../shared/records/reset.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
+import type { StarterSession } from '../shared/records/starterSession.ts';
 import type { MediaProbe } from './media/mediaProbe.ts';
 
 export type HostPlatform = 'darwin' | 'win32' | 'linux';
@@ -25,6 +26,8 @@ export interface HostApp {
   readonly sharing?: BuildSharing | undefined;
   /** Whether this program shows a window of its own, where outside pages can open. */
   readonly ownWindow: boolean;
+  /** Which checkout this runs from, where a starter stands by to bring it to a newer commit. */
+  readonly starter?: StarterSession | undefined;
   /** Where newer versions are told of; absent in a build that was given no address. */
   readonly releases?: ReleaseSource | undefined;
 }

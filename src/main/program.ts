@@ -3,6 +3,7 @@ import type { HostApp, HostWatchdog } from '../core/host.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { ReleaseSource } from '../shared/records/releaseSource.ts';
 import type { BuildSharing } from '../shared/records/sharing.ts';
+import type { StarterSession } from '../shared/records/starterSession.ts';
 import type { SpeechModelPins } from '../shared/records/voice.ts';
 import { LAUNCHER } from './installed/places.ts';
 import {
@@ -11,6 +12,7 @@ import {
   type DataFolderChoice,
   sourceRunIsolated,
 } from './launch/dataFolder.ts';
+import { starterSession } from './starter.ts';
 
 /** What this process was started as. */
 export interface Program {
@@ -27,6 +29,7 @@ export interface Program {
   readonly sharing?: BuildSharing | undefined;
   readonly speechModel?: SpeechModelPins | undefined;
   readonly releases?: ReleaseSource | undefined;
+  readonly starter?: StarterSession | undefined;
   /** Absent in builds that don't record when they stop answering, and where no app runs. */
   readonly watchdog?: HostWatchdog | undefined;
 }
@@ -47,12 +50,15 @@ interface Manifest {
 export function thisProgram(root = new URL('../../', import.meta.url)): Program {
   const manifest: Manifest = JSON.parse(readFileSync(new URL('package.json', root), 'utf8'));
   const packaged = manifest.flavor !== undefined;
+  const starter = packaged ? undefined : starterSession();
   return {
     ...(packaged
       ? { args: process.argv.slice(2), path: LAUNCHER }
       : { args: process.argv.slice(1), path: process.execPath }),
     version: manifest.version,
-    commit: manifest.commit,
+    // Edited files are no commit's.
+    commit: manifest.commit ?? (starter?.edited ? undefined : starter?.commit),
+    starter,
     packaged,
     flavor: manifest.flavor ?? 'release',
     sharing: manifest.sharing,
@@ -69,11 +75,11 @@ export function dataFolderOf({ args, packaged, flavor }: Program): DataFolderCho
 
 /** What the core is told of this program and its data folder. */
 export function hostApp(program: Program) {
-  const { version, commit, packaged, flavor, sharing, releases } = program;
+  const { version, commit, packaged, flavor, sharing, releases, starter } = program;
   const { kind, dir } = dataFolderOf(program);
   const sourceOnOwnData = !packaged && !sourceRunIsolated(process.env, kind === 'switch');
   return {
-    ...{ version, commit, packaged, flavor, sharing, releases, sourceOnOwnData },
+    ...{ version, commit, packaged, flavor, sharing, releases, starter, sourceOnOwnData },
     userDataDir: dir,
   } satisfies Partial<HostApp>;
 }

@@ -7,6 +7,7 @@ import {
   recordPersistedFormat,
 } from '../core/storage/dataFolder/sourceRunCopy.ts';
 import { computerLanguage } from './computerLanguage.ts';
+import { savedDataOpen } from './starter.ts';
 
 /**
  * Starts this computer's own core. A run from source on the person's own data keeps a copy of the record first: it may
@@ -19,6 +20,7 @@ export async function startHome(host: HostCapabilities): Promise<Core> {
     assertSavedDataCompatible(userDataDir);
     await keepRecordBeforeSourceRun(userDataDir, privateCopy);
   }
+  if (host.app.starter) savedDataOpen(host.app.starter);
   const core = await startCore(host, { computerLanguage: computerLanguage() });
   recordPersistedFormat(userDataDir);
   return core;

@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { dataPath } from '../core/common/dataFolder.ts';
 import type { HostCapabilities } from '../core/host.ts';
-import { createUpdate } from '../core/update/createUpdate.ts';
+import { appUpdates } from '../core/update/appUpdates.ts';
+import { NO_CREW } from '../core/update/crewWork.ts';
 import { cardsSnapshotSchema } from '../shared/cards/card.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { AnyCommandId } from '../shared/keyboard/commands.ts';
@@ -66,11 +67,8 @@ export function createWindowApp(options: WindowAppOptions): WindowApp {
   const { webView, openPage, pages, voice } = options;
   const { promise: quitAsked, resolve: end } = Promise.withResolvers<RelaunchOptions | null>();
   const quit = () => end(null);
-  const host: HostCapabilities = {
-    ...options.host,
-    // Whoever installs the next version starts it too.
-    ...(options.host.packageInstaller && { endForUpdate: quit }),
-  };
+  // Whoever puts the next version in place starts it too.
+  const host: HostCapabilities = { ...options.host, endForUpdate: quit };
   const { userDataDir, platform, version } = host.app;
   const events = windowEvents(webView);
   const notifications = cardNotices(webView);
@@ -98,12 +96,7 @@ export function createWindowApp(options: WindowAppOptions): WindowApp {
       },
       relaunch: () => end({}),
       openPage,
-      updates: () =>
-        createUpdate({
-          host: { ...host, app: { ...host.app, ownWindow: true } },
-          pages: { openPage },
-          ticker: { now: Date.now },
-        }).updateChecker,
+      updates: () => appUpdates({ host, crew: NO_CREW, openPage, now: Date.now }),
       speak: (language) => void speakChosenLanguage(host.app.packaged, language),
     },
     startCore: async () => {

@@ -64,6 +64,7 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 import { backgroundWorkOf } from './backgroundWork.ts';
 import {
   type CrewBriefPart,
+  type CrewHolds,
   type CrewShellPart,
   type CrewToolPart,
   type SettlingForCrew,
@@ -80,6 +81,7 @@ import { CostLimits, type CostLimitsHost } from './holds/costs.ts';
 import { CrewGates } from './holds/gate.ts';
 import { type HoldEvents, HoldRules } from './holds/holds.ts';
 import { CaptainOverrides, type OverridesHost } from './holds/overrides.ts';
+import { CrewUpdates } from './holds/updates.ts';
 import { followupTools } from './reports/followups.ts';
 import { CrewProofs, unreadProof } from './reports/proofs.ts';
 import { ReportedFiles } from './reports/reportedFiles.ts';
@@ -227,7 +229,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     repos: ground.repos,
     isWorking: (task) => postures.isWorking(task),
   });
-  const holds: CostLimits = new CostLimits({
+  const costLimits: CostLimits = new CostLimits({
     tasks,
     inbox,
     costs: ground.costs,
@@ -237,6 +239,21 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     runtimes: live,
     serveLane: (taskId) => turns.serveLane(taskId),
   });
+  const updates: CrewUpdates = new CrewUpdates({
+    ...{ tasks, inbox, runtimes: live, turnBegins: crewTurnBegins, turnEnds: crewTurnEnds },
+    serveLane: (taskId) => turns.serveLane(taskId),
+    handOverWaiting: async (taskId) => {
+      for (const row of inbox.pending(taskId)) await turns.handOver(row, () => {});
+    },
+    isHeldOtherwise: (task) =>
+      task.gate !== null ||
+      costLimits.laneHold(task.id) !== undefined ||
+      witnessed.isAccountHeld(task) ||
+      ground.workPlaces.isOutOfReach(task),
+  });
+  const holds: CrewHolds = {
+    laneHold: (taskId) => updates.laneHold() ?? costLimits.laneHold(taskId),
+  };
   const steerwright = () => later().steerwrightForCrew;
   const settling = () => later().settlingForCrew;
   const reportedFiles = new ReportedFiles({ paths, tasks });
@@ -445,7 +462,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       const model = session.modelRef();
       const placedEvent = session.elsewhere?.heard().event;
       usage.record({ taskId, accountId, at: now(), usage: used, placedEvent, ...(model && { model }) });
-      holds.recorded(taskId);
+      costLimits.recorded(taskId);
     },
     modelMoved: ({ taskId }, { model, fallback }) => {
       const task = tasks.get(taskId);
@@ -477,7 +494,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   const repetition = new CrewRepetition({
     ...{ live, tasks, notify, now, keptSessions: ground.keptSessions, streaks: ground.toolRepetitions },
     scan: callJournal.scan,
-    costOf: (taskId) => holds.costOf(taskId),
+    costOf: (taskId) => costLimits.costOf(taskId),
   });
   const { decisions } = ground;
   const ladder = new IdleLadder({
@@ -510,7 +527,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     waitFacts: (task) => postures.waitFacts(task),
     deliverable: deliverableOf,
     place: (task) => ground.workPlaces.placeOf(task),
-    cost: ({ id }) => holds.costOf(id),
+    cost: ({ id }) => costLimits.costOf(id),
     queueWait: (task) => queueWaitLine(task, tasks.graph),
     isStopped: ({ id }) => inbox.isPaused(id),
     tier: ({ id, startedAt }) => (startedAt === null ? undefined : decisions.chosenModel(id)?.served),
@@ -540,7 +557,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       ...{ starts, intake, starting, heldStarts, operations },
       overrides: new CaptainOverrides({ tasks, cards, cardStore: ground.cardStore, inbox, steer, now }),
       ...{ gates, holdRules },
-      costLimits: holds,
+      ...{ costLimits, updates, holds },
       nextMove,
       inPlaceWork,
     },

@@ -67,8 +67,8 @@ export interface CrewTurn {
   failure?: Extract<SessionEvent, { type: 'turn_failed' }>;
   /** Somebody stopped it. */
   interrupted?: true;
-  /** It was stopped after its last call, since its task passed its cost limit. */
-  atCostLimit?: true;
+  /** It was stopped after its last call, to go on later: its task passed its cost limit, or the app is updated. */
+  stoppedSafely?: true;
   /** Nothing is handed into it any more. */
   ended?: true;
   /** The rows of the steers that it didn't read, known once it has ended. */
@@ -131,6 +131,8 @@ export type LaneHold =
       readonly limitUsd: number;
       readonly cardId: string;
     }
+  /** The app is about to end, and every lane waits for its new version. */
+  | { readonly kind: 'app-update' }
   | { readonly kind: 'model'; readonly cause: 'unread' | 'update' | 'none' };
 
 /** Words that the steerwright wants an answer to. */

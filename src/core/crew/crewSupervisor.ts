@@ -3,13 +3,14 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import type { CrewReports, CrewStarting, CrewTasks, TaskEnding, TurnLease } from './crewCore.ts';
+import type { CrewHolds, CrewReports, CrewStarting, CrewTasks, TaskEnding, TurnLease } from './crewCore.ts';
 import type { HostOperations } from './ending/operations.ts';
 import type { CrewFacts } from './facts.ts';
 import type { CostLimits } from './holds/costs.ts';
 import type { CrewGates } from './holds/gate.ts';
 import type { HoldRules } from './holds/holds.ts';
 import type { CaptainOverrides } from './holds/overrides.ts';
+import type { CrewUpdates } from './holds/updates.ts';
 import type { ReportedFiles } from './reports/reportedFiles.ts';
 import type { IdleLadder } from './standing/ladder.ts';
 import type { NextMove } from './standing/nextMove.ts';
@@ -52,6 +53,9 @@ export interface CrewMembers {
   readonly operations: HostOperations;
   readonly overrides: CaptainOverrides;
   readonly costLimits: CostLimits;
+  readonly updates: CrewUpdates;
+  /** All that keeps lanes from being served. */
+  readonly holds: CrewHolds;
   readonly inPlaceWork: InPlaceWork;
 }
 

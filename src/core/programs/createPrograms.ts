@@ -21,7 +21,7 @@ export interface ProgramsGround {
 /** Scripts that do a task's work through the tasks that they file. */
 export function createPrograms(ground: ProgramsGround) {
   const { host, agentPrograms, tasks, inbox, decisions, runbooks, supervisor } = ground;
-  const { intake, ending, postures, costLimits: holds } = supervisor.members;
+  const { intake, ending, postures, holds } = supervisor.members;
   const programs = new Programs({
     ...{ tasks, inbox, decisions, intake, ending, postures, holds },
     async runner(taskId) {

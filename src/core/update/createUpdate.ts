@@ -1,28 +1,17 @@
 import type { SessionClock } from '../clock/sessionClock.ts';
-import type { HostCapabilities } from '../host.ts';
 import type { PageOpener } from '../windows/openExternal.ts';
-import { resolveUpdateChannel, saveUpdateChannel } from './channelMarker.ts';
-import { NO_CREW } from './crewWork.ts';
-import { installedWay } from './installedWay.ts';
-import { createUpdateChecker } from './updateChecker.ts';
+import { type AppUpdatesGround, appUpdates } from './appUpdates.ts';
+import type { CrewWorkForUpdate } from './crewWork.ts';
 
 export interface UpdateGround {
-  readonly host: Pick<HostCapabilities, 'app' | 'endForUpdate' | 'packageInstaller'>;
+  readonly host: AppUpdatesGround['host'];
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly pages: Pick<PageOpener, 'openPage'>;
+  readonly supervisor: { readonly members: { readonly updates: CrewWorkForUpdate } };
 }
 
-/** How this computer's app becomes a newer one. */
-export function createUpdate({ host, ticker, pages }: UpdateGround) {
-  const { app, endForUpdate, packageInstaller } = host;
-  const updateChecker = createUpdateChecker({
-    way: installedWay(app, process.env, packageInstaller),
-    channel: () => resolveUpdateChannel(app.userDataDir, app.version),
-    saveChannel: (channel) => saveUpdateChannel(app.userDataDir, channel),
-    crew: NO_CREW,
-    end: () => endForUpdate?.(),
-    openPage: pages.openPage,
-    now: ticker.now,
-  });
-  return { updateChecker };
+/** How this computer's app becomes a newer one while the crew's work goes on. */
+export function createUpdate({ host, ticker, pages, supervisor }: UpdateGround) {
+  const crew = supervisor.members.updates;
+  return { updateChecker: appUpdates({ host, crew, openPage: pages.openPage, now: ticker.now }) };
 }

@@ -3,10 +3,11 @@ import type { ReleaseSource } from '../../shared/records/releaseSource.ts';
 import type { HostApp, PackageInstaller } from '../host.ts';
 import { packageWay } from './packageWay.ts';
 import { feedWay, wayWithoutFeed } from './releases/feedWay.ts';
+import { sourceWay } from './source/sourceWay.ts';
 import type { UpdateWay } from './updateWay.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
-type AppFacts = Pick<HostApp, 'version' | 'packaged' | 'releases' | 'userDataDir'>;
+type AppFacts = Pick<HostApp, 'version' | 'packaged' | 'releases' | 'starter' | 'userDataDir'>;
 
 /** How this copy was installed, and so how it is replaced. Each kind of installation adds a line here. */
 export function installedWay(
@@ -14,6 +15,7 @@ export function installedWay(
   env: Environment,
   installer: PackageInstaller | undefined,
 ): UpdateWay {
+  if (app.starter) return sourceWay(app.starter);
   const { version, source } = releasesOf(app, env);
   if (source && installer) {
     return packageWay({ version, source, installer, userDataDir: app.userDataDir });

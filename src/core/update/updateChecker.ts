@@ -1,8 +1,10 @@
 import { errorWords } from '../../shared/common/errorWords.ts';
 import {
+  refuseNoUpdateIsAvailable,
   updateChannelFixed,
   updateCheckFailed,
   updateFailed,
+  updateNoPage,
   updatePutOff,
   updateSourceAlreadyUpdating,
 } from '../../shared/i18n/messages.ts';
@@ -90,7 +92,7 @@ class InstalledUpdateChecker implements UpdateChecker {
     const { channel, openPage } = this.#options;
     if (!this.#looks.has(channel())) await this.#look(channel());
     const page = this.#looks.get(channel())?.reading.page;
-    if (page === undefined) throw new Error((this.#problem?.words ?? updateCheckFailed)());
+    if (page === undefined) throw new Error((this.#problem?.words ?? updateNoPage)());
     await openPage(page);
   }
 
@@ -132,7 +134,8 @@ class InstalledUpdateChecker implements UpdateChecker {
   async #replaceApp(stop: AbortController): Promise<void> {
     const { way, crew, end, channel } = this.#options;
     const offered = this.#looks.get(channel())?.reading;
-    if (!offered?.install || !way.prepare) throw new UpdateProblem(offered?.problem ?? updateCheckFailed);
+    if (!offered?.install || !way.prepare)
+      throw new UpdateProblem(offered?.problem ?? refuseNoUpdateIsAvailable);
     const prepared = await way.prepare(offered, {
       signal: stop.signal,
       downloaded: (percent) => {

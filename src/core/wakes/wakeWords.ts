@@ -27,6 +27,7 @@ import { SECRET_WORDS } from './secrets.ts';
 import { SETTLING_WORDS } from './settling.ts';
 import { START_WORDS } from './starts.ts';
 import { TURN_WORDS } from './turns.ts';
+import { UPDATE_WORDS } from './updates.ts';
 import type { SavedFacts } from './wake.ts';
 
 /** Every kind, by the name that saved rows know it under. Each family adds one line. */
@@ -57,6 +58,7 @@ const families = {
   ...SETTLING_WORDS,
   ...START_WORDS,
   ...TURN_WORDS,
+  ...UPDATE_WORDS,
   ...RETIRED_WORDS,
 };
 

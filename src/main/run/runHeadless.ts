@@ -73,12 +73,10 @@ export async function runHeadless(program: Program, words: readonly string[]): P
     ...linuxHost(hostApp(program)),
     startAgain: () => ending.endToStartAgain('restart'),
     watchdog: program.watchdog,
+    // The start entry, or the starter of a clone, starts the next version once that is there.
+    endForUpdate: () => ending.endToStartAgain('updated'),
     ...(frameLib && { frameLib }),
-    // The start entry starts the next version, once that is there.
-    ...(program.packaged && {
-      packageInstaller: packageInstaller(),
-      endForUpdate: () => ending.endToStartAgain('updated'),
-    }),
+    ...(program.packaged && { packageInstaller: packageInstaller() }),
   };
   const exitCode = await runOn(host, ending, surroundings);
   ownDisplay?.end();

@@ -10,7 +10,8 @@ import { testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { asActor } from '../../core/actor.ts';
 import type { HostCapabilities } from '../../core/host.ts';
 import { type Core, startCore } from '../../core/index.ts';
-import { createUpdate } from '../../core/update/createUpdate.ts';
+import { appUpdates } from '../../core/update/appUpdates.ts';
+import { NO_CREW } from '../../core/update/crewWork.ts';
 import { CONTRACT_CHANGES } from '../../shared/contract/contractChanges.ts';
 import { DEFAULT_APPEARANCE } from '../../shared/records/appearance.ts';
 import { runLinkCommand } from '../link/linkCommand.ts';
@@ -47,8 +48,7 @@ function program(
       restart: () => did.push('restart'),
       relaunch: () => did.push('relaunch'),
       openPage: async (url) => void pages.push(url),
-      updates: () =>
-        createUpdate({ host, pages: { openPage: async () => {} }, ticker: { now: Date.now } }).updateChecker,
+      updates: () => appUpdates({ host, crew: NO_CREW, openPage: async () => {}, now: Date.now }),
       speak: () => {},
     },
     link: { retryMs: [20] },

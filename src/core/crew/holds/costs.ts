@@ -160,7 +160,7 @@ export class CostLimits implements CrewHolds {
       inbox.enqueue(taskId, { facts }, GO_ON_REF, 'agent');
     }
     turn.interrupted = true;
-    turn.atCostLimit = true;
+    turn.stoppedSafely = true;
     const stopped = session.stopSafely ? session.stopSafely() : session.abort();
     stopped.catch((error: unknown) => {
       delete turn.interrupted;

@@ -115,6 +115,7 @@ export class CrewSteer implements CrewSteering {
       const holder = hold.holder === taskId ? 'it' : `task ${hold.holder}`;
       return `${kept} its hold ends: ${holder} passed its $${hold.limitUsd} cost limit, and the captain decides on card ${hold.cardId}.`;
     }
+    if (hold.kind === 'app-update') return `${kept} Ambrovex runs again: it is being updated now.`;
     return `${kept} a model takes the task on its computer: ${MODEL_HOLDS[hold.cause]}.`;
   }
 

@@ -126,8 +126,8 @@ export class CrewTurnEnds {
    */
   #stopped(runtime: TaskRuntime, turn: CrewTurn, unread: readonly number[]): void {
     const { inbox, reports } = this.#host;
-    // One that had just finished at the limit has said so.
-    const closingText = turn.atCostLimit && turn.closingText;
+    // One that had just finished has said so.
+    const closingText = turn.stoppedSafely && turn.closingText;
     reports.turnEnded(runtime.taskId, closingText, () => {
       const left = turn.answering ? unread : [...turn.rows];
       inbox.ack([...turn.rows].filter((row) => !left.includes(row)));

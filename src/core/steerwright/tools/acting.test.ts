@@ -18,20 +18,20 @@ function acting(t: TestContext) {
   const home = new TestSteerwright(t);
   const { tasks, inbox, stack, events } = home;
   tasks.file('t1');
-  const costLimits: CrewHolds = {
+  const holds: CrewHolds = {
     laneHold: (id) =>
       id === 'costly' ? { kind: 'cost-limit', holder: id, limitUsd: 50, cardId: 'card-cost-1' } : undefined,
   };
   const steer = new CrewSteer({
     inbox,
     tasks: tasks.service,
-    holds: costLimits,
+    holds,
     turns: { handOver: async () => false, serveLane: async () => {} },
     keepPictures: async () => [],
     settling: () => ({ holdForGuidance: () => undefined }),
     wake: () => {},
   });
-  const supervisor = { members: { steer, costLimits, intake: {}, sessions: {}, facts: {} } };
+  const supervisor = { members: { steer, holds, intake: {}, sessions: {}, facts: {} } };
   const owners = {
     supervisor,
     tasks: tasks.service,

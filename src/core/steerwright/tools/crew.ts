@@ -20,7 +20,7 @@ export interface CrewToolOwners {
     readonly members: {
       readonly intake: Pick<CrewIntake, 'commission' | 'canEscalate'>;
       readonly steer: Pick<CrewSteering, 'heldSteerText' | 'steerCrewmate'>;
-      readonly costLimits: CrewHolds;
+      readonly holds: CrewHolds;
       readonly sessions: Pick<CrewConversations, 'interruptCrewmate'>;
       readonly reportedFiles: Pick<ReportedFiles, 'handFiles'>;
       readonly facts: Pick<CrewFacts, 'crewStatus'>;
@@ -38,7 +38,7 @@ export function crewTools({
   quotaGates,
   broadcastEvent,
 }: CrewToolOwners): readonly SteerwrightTool[] {
-  const { intake, steer, costLimits, sessions, facts, reportedFiles } = supervisor.members;
+  const { intake, steer, holds, sessions, facts, reportedFiles } = supervisor.members;
   const source = ({ turn }: SteerwrightCall) => ({ via: 'tool', decision: turn.decision });
   return createCrewTools<SteerwrightCall>({
     async commission(input, { origin, took }) {
@@ -71,7 +71,7 @@ export function crewTools({
     },
     heldSteerText(reference) {
       const { id } = tasks.graph.mustResolve(reference);
-      const hold = costLimits.laneHold(id);
+      const hold = holds.laneHold(id);
       return hold && steer.heldSteerText(id, hold);
     },
     async interruptCrewmate(reference, { mode, closingSentence }, call) {

@@ -1,0 +1,123 @@
+// Stands before each run of the app from a clone. A run that was asked for an update ends with that request in a folder
+// that its process alone has, and begins here again: the clone moves on, and goes back where that doesn't work.
+
+import { execFile, spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { installPackages, ownNode, WORDS } from './begin.mjs';
+
+interface Move {
+  readonly from: string;
+  readonly to: string;
+}
+
+type Step = 'move' | 'install' | 'build' | 'start';
+
+export const ROOT = dirname(import.meta.dirname);
+const RUNS = join(ROOT, 'out/starter');
+export const FOLDER = join(RUNS, String(process.pid));
+/** The app's request, with both commits. */
+const REQUEST = join(FOLDER, 'update.json');
+/** As long as it is there, the new version has not opened the saved data. */
+const TRIAL = join(FOLDER, 'trial.json');
+/** What the last update came to, where it failed. */
+export const LAST = join(FOLDER, 'last.json');
+const PACKAGES = join(ROOT, 'node_modules');
+/** The app removes them once the new version has opened the saved data. */
+const OLD_PACKAGES = join(FOLDER, 'packages');
+
+forgetEarlierRuns();
+mkdirSync(FOLDER, { recursive: true });
+process.env.AMBROVEX_DEV_STARTER = FOLDER;
+if (existsSync(REQUEST)) await update();
+if (existsSync(TRIAL)) followTrial();
+
+/** What git says of the checkout, asked for while the pages are looked at. */
+export const status = new Promise<string>((resolve) => {
+  const words = ['--no-optional-locks', 'status', '--porcelain=v2', '--branch', '--untracked-files=no'];
+  execFile('git', words, { cwd: ROOT }, (_error, stdout) => resolve(stdout));
+});
+
+/** Never comes back: whichever version the clone has afterwards begins in this process's place. */
+async function update(): Promise<never> {
+  const { to } = readMove(REQUEST);
+  for (const done of [REQUEST, LAST]) rmSync(done, { force: true });
+  const move = { from: head(), to };
+  console.error(`Updating from ${short(move.from)} to ${short(to)}.`);
+  const failed = await failedStep(move);
+  if (failed) goBack(move, failed);
+  else writeFileSync(TRIAL, JSON.stringify(move));
+  return startAnew();
+}
+
+/** The new version is built by its own scripts: this one's may not know how. */
+async function failedStep({ from, to }: Move): Promise<Step | undefined> {
+  if (git('merge', '--ff-only', '--quiet', to) !== 0) return 'move';
+  // Going back must not need the network.
+  if (git('diff', '--quiet', from, to, '--', 'package-lock.json') !== 0) renameSync(PACKAGES, OLD_PACKAGES);
+  if (!(await installPackages())) return 'install';
+  const built = spawnSync(ownNode(), ['scripts/ambrovex.mjs', '--prepare'], { cwd: ROOT, stdio: 'inherit' });
+  return built.status === 0 ? undefined : 'build';
+}
+
+/** A start that fails leads back until the saved data are opened. After that the older version may not be able to read them. */
+function followTrial(): void {
+  process.once('exit', (code) => {
+    if (code === 0 || !existsSync(TRIAL)) return;
+    const move = readMove(TRIAL);
+    rmSync(TRIAL);
+    goBack(move, 'start');
+    startAnew();
+  });
+}
+
+function goBack({ from, to }: Move, step: Step): void {
+  console.error(`That failed, so this copy goes back to ${short(from)}.`);
+  if (git('reset', '--keep', '--quiet', from) !== 0) {
+    console.error('Git could not go back; its reason stands above.');
+    process.exit(1);
+  }
+  if (existsSync(OLD_PACKAGES)) {
+    rmSync(PACKAGES, { recursive: true, force: true });
+    renameSync(OLD_PACKAGES, PACKAGES);
+  }
+  writeFileSync(LAST, JSON.stringify({ outcome: 'went-back', from, to, step }));
+}
+
+/** The same process and terminal, on the Node.js that the clone has by now. */
+function startAnew(): never {
+  const node = ownNode();
+  process.execve?.(node, [node, join(ROOT, 'scripts/ambrovex.mjs'), ...WORDS], process.env);
+  throw new Error('This system starts no program in the place of another.');
+}
+
+function readMove(path: string): Move {
+  return JSON.parse(readFileSync(path, 'utf8'));
+}
+
+function forgetEarlierRuns(): void {
+  if (!existsSync(RUNS)) return;
+  for (const name of readdirSync(RUNS)) {
+    if (!isRunning(Number(name))) rmSync(join(RUNS, name), { recursive: true, force: true });
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+function head(): string {
+  return spawnSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).stdout.trim();
+}
+
+function git(...words: readonly string[]): number | null {
+  return spawnSync('git', words, { cwd: ROOT, stdio: ['ignore', 'ignore', 'inherit'] }).status;
+}
+
+function short(commit: string): string {
+  return commit.slice(0, 7);
+}

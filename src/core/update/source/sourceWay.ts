@@ -1,0 +1,103 @@
+import { forgeOf } from '../../../shared/forge/forgeOf.ts';
+import {
+  updateSourceAvailable,
+  updateSourceBuildFailed,
+  updateSourceDetached,
+  updateSourceNoUpstream,
+  updateSourceUpToDate,
+} from '../../../shared/i18n/messages.ts';
+import type { StarterSession } from '../../../shared/records/starterSession.ts';
+import type { UpdateStatus } from '../../../shared/records/update.ts';
+import { STALLS, WITHOUT_HOOKS } from '../../git/appGit.ts';
+import { git, gitFound } from '../../git/gitProcess.ts';
+import type { UpdateReading, UpdateWay } from '../updateWay.ts';
+import { askStarter } from './updateRequest.ts';
+
+/** How long the checkout's remote may take to tell of its newest commit. */
+const FETCH_LIMIT_MS = 60_000;
+const SHORT_COMMIT = 7;
+const QUIETLY = ['--quiet', '--no-auto-maintenance', '--no-write-fetch-head', '--no-recurse-submodules'];
+
+/** A branch of the checkout, and what it follows. */
+interface Followed {
+  readonly branch: string;
+  /** The reference that holds what the remote had when it was last asked. */
+  readonly upstream: string;
+  readonly remote: string;
+}
+
+/** A copy that runs from a checkout: its updates are the newer commits of the branch that the checkout follows. */
+export function sourceWay(starter: StarterSession): UpdateWay {
+  const { root, commit, folder } = starter;
+  return {
+    currentVersion: short(commit),
+    channelChoice: false,
+    read: () => readSource(starter),
+    prepare: async () => ({
+      replace: async () => {
+        const { upstream } = await followed(root);
+        askStarter(folder, commit, await git(root, ['rev-parse', upstream]));
+      },
+      drop: async () => {},
+    }),
+  };
+}
+
+/** GitHub's page that compares two commits of a project, however its address is written; nothing for one that lives elsewhere. */
+export function compareUrlOf(remote: string, from: string, to: string): string | undefined {
+  const { kind, host, owner, name } = forgeOf(remote);
+  if (kind !== 'github' || !owner || !name) return undefined;
+  return `https://${host}/${owner}/${name}/compare/${from}...${to}`;
+}
+
+async function readSource({ root, commit, last }: StarterSession): Promise<UpdateReading> {
+  const nothing = { latestVersion: null, updateAvailable: false } as const;
+  const branch = await gitFound(root, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
+  if (branch === null) return { ...nothing, problem: updateSourceDetached };
+  const { upstream, remote } = await followed(root);
+  if (!upstream) return { ...nothing, problem: () => updateSourceNoUpstream({ branch }) };
+  if (remote !== '.') {
+    await git(root, [...WITHOUT_HOOKS, ...STALLS, 'fetch', ...QUIETLY, remote], { limitMs: FETCH_LIMIT_MS });
+  }
+  const newest = await git(root, ['rev-parse', upstream]);
+  const counts = await git(root, ['rev-list', '--left-right', '--count', `HEAD...${upstream}`]);
+  const [ahead = 0, behind = 0] = counts.split('\t').map(Number);
+  const address = await gitFound(root, ['remote', 'get-url', remote]).catch(() => null);
+  const page = compareUrlOf(address ?? '', commit, newest);
+  if (behind === 0) {
+    return {
+      ...{ latestVersion: short(newest), updateAvailable: false, page },
+      source: { branch, behind },
+      notice: () => updateSourceUpToDate({ branch }),
+    };
+  }
+  const held = await heldBack(root, ahead);
+  return {
+    ...{ latestVersion: short(newest), updateAvailable: true, page },
+    source: { branch, behind, ...(held && { held }) },
+    notice: () => updateSourceAvailable({ branch, count: behind, commit: short(newest) }),
+    ...(!held && { install: { asksPassword: false, restarts: true } }),
+    ...(last?.outcome === 'went-back' && {
+      problem: () => updateSourceBuildFailed({ from: short(last.from), to: short(last.to) }),
+    }),
+  };
+}
+
+async function followed(root: string): Promise<Followed> {
+  const format = '--format=%(refname:short)%00%(upstream)%00%(upstream:remotename)';
+  const head = await git(root, ['symbolic-ref', 'HEAD']);
+  const [branch = '', upstream = '', remote = ''] = (await git(root, ['for-each-ref', format, head])).split(
+    '\0',
+  );
+  return { branch, upstream, remote };
+}
+
+async function heldBack(root: string, ahead: number): Promise<NonNullable<UpdateStatus['source']>['held']> {
+  const edits = await git(root, ['status', '--porcelain', '--untracked-files=no']);
+  if (edits !== '') return 'edited';
+  return ahead > 0 ? 'ahead' : undefined;
+}
+
+function short(commit: string): string {
+  return commit.slice(0, SHORT_COMMIT);
+}

@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { CrewHome, serveModels } from './standins/crewHome.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { ModelServer } from './standins/modelServer.ts';
+import { testFolder } from './standins/testCore.ts';
+
+/** A call that ends when the test lets it, and counts how often it ran. */
+const WORK = 'echo ran >> runs; until [ -e go ]; do sleep 0.1; done';
+
+test('an update waits for the running calls, can be put off, and has each crewmate go on where it stopped', async (t) => {
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const userData = testFolder(t);
+  serveModels(userData, server);
+  let home = await CrewHome.start(userData);
+  t.after(() => home.stop());
+  const project = repository(join(repositoriesFolder(), 'project'), { a: 'a' });
+  server.otherwise = ({ turns }) =>
+    turns.at(-1)?.text.includes('ran') ? 'Aye.' : { calls: [{ name: 'bash', args: { command: WORK } }] };
+  await home.commission('t1', 'Do t1.', project);
+  await home.until(() => home.events.some((event) => event.type === 'tool_start' && event.taskId === 't1'));
+
+  const { tasks, supervisor, inbox } = home.core.services;
+  const { steer, updates } = supervisor.members;
+  const told: (readonly string[])[] = [];
+  const later = new AbortController();
+  const putOff = updates.save(later.signal, (waiting) => told.push(waiting));
+  assert.equal(await steer.steerCrewmate('t1', 'First word.', 'captain'), 'recorded-held');
+  later.abort();
+  assert.equal(await putOff, 'withdrawn');
+  // The turn that goes on takes in what came meanwhile.
+  while (inbox.allFor('t1').length > 0) await setTimeout(5);
+
+  const saved = updates.save(new AbortController().signal, (waiting) => told.push(waiting));
+  assert.deepEqual(told, [[tasks.get('t1')?.title], [tasks.get('t1')?.title]]);
+  for (const words of ['Second word.', 'Third word.']) {
+    assert.equal(await steer.steerCrewmate('t1', words, 'captain'), 'recorded-held');
+  }
+  const copy = tasks.get('t1')?.worktreeDir ?? '';
+  const sent = server.requests.length;
+  writeFileSync(join(copy, 'go'), '');
+  assert.equal(await saved, 'saved');
+  await supervisor.members.watch.sweepInbox();
+  assert.equal(server.requests.length, sent);
+  await home.stop();
+
+  server.otherwise = () => 'Aye.';
+  home = await CrewHome.start(userData);
+  await home.until(() => server.requests.length > sent);
+  const turns = server.requests.at(-1)?.turns.map(({ text }) => text) ?? [];
+  assert.match(turns.at(-1) ?? '', /stopped after its last call[\s\S]*Second word\.[\s\S]*Third word\./);
+  assert.equal(turns.join('\n').split('First word.').length, 2);
+  await home.until(() => home.activity('t1') === 'idle');
+  assert.deepEqual(home.core.services.supervisor.members.updates.resuming(), []);
+  assert.equal(readFileSync(join(copy, 'runs'), 'utf8'), 'ran\n');
+});
