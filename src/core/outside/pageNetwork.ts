@@ -2,7 +2,7 @@ import { Agent as HttpAgent, request as httpRequest, type IncomingMessage } from
 import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
 import { type AddressKind, addressKind } from '../common/addressKind.ts';
 import { checkedLookup, type Resolver, resolveBySystem } from '../common/checkedLookup.ts';
-import { wordsOfPage } from './pageWords.ts';
+import { wordsOfPage } from '../common/pageWords.ts';
 
 export interface OpenedPage {
   readonly status: number;

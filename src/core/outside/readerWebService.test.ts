@@ -6,10 +6,10 @@ import { TestTasks } from '../../../test/standins/testTasks.ts';
 import { fencedSpans } from '../../shared/outsideWords.ts';
 import { addressKind } from '../common/addressKind.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
+import { pageText } from '../common/pageText.ts';
 import { heldCallOf, waitingCalls } from './heldCalls.ts';
 import { type PageNetwork, PrivateAddressError, pageNetwork } from './pageNetwork.ts';
 import { pageParts } from './pageParts.ts';
-import { pageText } from './pageText.ts';
 import { type ProjectVisibility, ReaderWebService } from './readerWebService.ts';
 
 const OPEN = 'https://docs.test/page';

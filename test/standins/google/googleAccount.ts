@@ -11,6 +11,7 @@ export interface Mail {
   labelIds: readonly string[];
   readonly snippet: string;
   readonly plaintextBody: string;
+  readonly htmlBody?: string;
   readonly attachments: readonly {
     readonly partId: string;
     readonly filename: string;

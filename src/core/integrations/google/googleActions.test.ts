@@ -94,6 +94,11 @@ test('mail is listed without its text, read whole, labelled by name, and its att
     path: '/handed-over/1',
   });
   assert.deepEqual(home.saved, [{ name: 'invoice.pdf', bytes, keptDays: 30 }]);
+  home.standIn.account.receive(
+    { subject: 'Page', htmlBody: '<style>p{}</style><p>Dear <b>captain</b>' },
+    home.now,
+  );
+  assert.equal((await home.answer('read_message', { id: 'mail-2' })).text, 'Dear captain');
   const unknown = await home.call('read_message', { id: 'gone' });
   assert.deepEqual(unknown, { text: 'Requested message was not found: gone', refused: 'refused' });
   assert.equal(home.row()?.health, 'ok');

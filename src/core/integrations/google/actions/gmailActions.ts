@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { wordsOfPage } from '../../../common/pageWords.ts';
 import { SAVED_MAX_BYTES } from '../../savedFile.ts';
 import { type GoogleDesk, GoogleRefusal, googleAction } from '../googleAction.ts';
 import { GOOGLE_TOOLS } from '../googleTools.ts';
@@ -89,7 +90,9 @@ export const GMAIL_ACTIONS = [
         labels,
       ]);
       if (!('messages' in read)) return whole(read, names);
-      return { messages: read.messages.map((message) => whole(message, names)) };
+      const messages: object[] = [];
+      for (const message of read.messages) messages.push(await whole(message, names));
+      return { messages };
     },
   }),
   googleAction({
@@ -192,16 +195,24 @@ function brief(message: GmailMessage, labels: ReadonlyMap<string, string>) {
   };
 }
 
-function whole(message: GmailMessage, labels: ReadonlyMap<string, string>) {
-  const { ccRecipients, plaintextBody, htmlBody, attachments } = message;
+async function whole(message: GmailMessage, labels: ReadonlyMap<string, string>) {
+  const { ccRecipients, attachments } = message;
   return {
     ...brief(message, labels),
     cc: ccRecipients,
-    text: plaintextBody ?? htmlBody ?? '',
+    text: await textOf(message),
     attachments: attachments.map(({ filename, mimeType, partId }) => ({
       ...{ name: filename, type: mimeType, part: partId },
     })),
   };
+}
+
+/** Many mails are pages alone. */
+async function textOf({ plaintextBody, htmlBody }: GmailMessage): Promise<string> {
+  if (plaintextBody || !htmlBody) return plaintextBody ?? '';
+  return wordsOfPage(htmlBody, 'https://mail.google.com/').catch(
+    () => "(The text of this message can't be read.)",
+  );
 }
 
 /** How much Gmail held back, and why. */
