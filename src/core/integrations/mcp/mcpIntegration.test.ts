@@ -56,9 +56,23 @@ test('a server is signed in to, used and forgotten, and no key ever lies in a fi
   assert.match((await renewed.for(TASK).call(read)).text, /The note b/);
   assert.equal(outside.calls.length, 3);
 
+  // Once the server ended the sign-in itself, only the captain can make another.
+  oauth.keys.clear();
+  const health = () => renewed.view().integrations[0]?.health;
+  assert.match((await renewed.for(TASK).call(read)).text, /needs a new sign-in/);
+  assert.equal(health(), 'needs_reauth');
+  home.pressesIn(oauth, ['decline']);
+  const declined = again.core.dispatch('amx:integrations:sign-in', ['mcp-notes']);
+  await assert.rejects(declined, /The sign-in was declined on Notes's page/);
+  assert.equal(health(), 'needs_reauth');
+  home.pressesIn(oauth, ['approve']);
+  await again.core.dispatch('amx:integrations:sign-in', ['mcp-notes']);
+  assert.equal(health(), 'ok');
+  assert.match((await renewed.for(TASK).call(read)).text, /The note b/);
+
   const live = new Set(oauth.keys.keys());
   await again.core.dispatch('amx:integrations:remove', ['mcp-notes']);
-  assert.deepEqual(new Set(oauth.revoked), live);
+  assert.ok(live.size === 2 && [...live].every((key) => oauth.revoked.includes(key)));
   assert.equal(home.file('mcp-sign-ins.json'), '{"signIns":[]}\n');
   const secrets = again.core.services.secrets.owner.current?.secrets;
   assert.deepEqual(secrets?.vault.entries(), []);
