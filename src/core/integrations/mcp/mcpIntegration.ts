@@ -126,7 +126,8 @@ export class McpIntegration implements IntegrationBinding {
       else throw new Error(integrationMcpSignInNeeded({ name }));
     } catch (error) {
       void server.link.stop().catch(() => {});
-      await forgetLineKeys(this.#host.keys, runs);
+      await settled('sign-in', this.#signIns.forget(id, name, network ?? 'public'));
+      await settled('keys', forgetLineKeys(this.#host.keys, runs));
       throw error;
     } finally {
       this.#adding.delete(id);
@@ -157,10 +158,12 @@ export class McpIntegration implements IntegrationBinding {
   }
 
   async check(id: string): Promise<void> {
+    const isReadable = this.#store.find(id) !== undefined;
     // What it fails with is the row's health.
-    await this.#server(id)
-      .link.check()
-      .catch(() => {});
+    if (isReadable)
+      await this.#server(id)
+        .link.check()
+        .catch(() => {});
   }
 
   async remove(id: string): Promise<void> {
@@ -194,7 +197,8 @@ export class McpIntegration implements IntegrationBinding {
     const { confirmed, signal } = by;
     const answer = await server.link.call({ tool: action, input, reads, confirmed, signal }, () => {
       // The list may be older than the server.
-      if (reads && !toolNow().reads) {
+      const now = toolNow();
+      if (reads && !now.reads) {
         throw new IntegrationRefusal(
           `${action} changes things by now, so it has to be asked for anew. Nothing was sent.`,
         );
@@ -407,9 +411,9 @@ function wordsOf(name: string, error: unknown): string {
   return error instanceof McpConnectError ? words : integrationMcpFailed({ name, words });
 }
 
-/** The row is gone, whatever becomes of what belonged to it. */
+/** There is no row, whatever becomes of what belonged to it. */
 async function settled(what: string, work: Promise<void>): Promise<void> {
   await work.catch((error: unknown) => {
-    console.error(`[integrations] The ${what} of a removed MCP server could not be forgotten:`, error);
+    console.error(`[integrations] The ${what} of an MCP server that is gone could not be forgotten:`, error);
   });
 }
