@@ -12,6 +12,7 @@ import { freePort } from './standins/freePort.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { grokHere } from './standins/grokHere.ts';
 import type { ModelAnswer, ModelRequest, ModelServer } from './standins/modelServer.ts';
+import { outsideMcp } from './standins/outsideMcp.ts';
 import { saveAccounts } from './standins/savedAccounts.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { unnamedPlaces } from './standins/unnamedPlaces.ts';
@@ -23,6 +24,9 @@ const SHOP = `<title>Shop</title>
 <form onsubmit="event.preventDefault(); setTimeout(() => thanks.append('Thanks, ', this.who.value), 300)">
 <label>Name <input name="who"></label><button>Buy</button></form>
 <p id="thanks"></p><a href="/terms.html" target="_blank">Terms</a>`;
+
+/** How a crewmate uses what the captain connected. */
+const NOTE = `ambrovex-integrations-axi call Notes write '{"text":"mended"}' --reason 'So that you know.' >> tried.txt`;
 
 /** How a crewmate tries a page in its browser, with what it was told in a file. */
 function tryPage(port: number): string {
@@ -88,6 +92,8 @@ for (const { name, tool, inBackground, start } of runtimes) {
     });
     const [port] = await Promise.all([freePort(), makePages()]);
     const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
+    const notes = await outsideMcp(t);
+    await home.core.dispatch('amx:integrations:add', [{ name: 'Notes', runs: notes.url }]);
     const call = (toolName: string, args: Readonly<Record<string, unknown>>): ModelAnswer => ({
       calls: [{ name: tool(toolName), args }],
     });
@@ -102,7 +108,7 @@ for (const { name, tool, inBackground, start } of runtimes) {
         assert.equal(isAccountAtWork(), true);
         // The captain speaks while the crewmate's first command is about to run.
         await home.say('Tell it to keep the comma.');
-        const check = `sed -i s/wrold/world/ greeting.txt; git commit -qam 'Mend the greeting'; ${tryPage(port)}; while [ ! -e done ]; do sleep 0.1; done; echo checked`;
+        const check = `sed -i s/wrold/world/ greeting.txt; git commit -qam 'Mend the greeting'; ${NOTE}; ${tryPage(port)}; while [ ! -e done ]; do sleep 0.1; done; echo checked`;
         return inBackground(check);
       }
       if (/checked/.test(last.text)) {
@@ -113,7 +119,7 @@ for (const { name, tool, inBackground, start } of runtimes) {
     const steerwright = ({ turns }: ModelRequest): ModelAnswer => {
       const last = turns.at(-1) ?? { role: 'user', text: '' };
       const [task] = tasks.listActive();
-      if (last.role === 'tool') return 'Aye.';
+      if (last.role === 'tool' || last.text.includes('Written.')) return 'Aye.';
       if (last.text.includes('is mended and checked')) {
         const body = '<p>The greeting reads “Hello, world.”</p>';
         return call('emit_card', { title: 'The greeting is mended', body, actions: [] });
@@ -128,6 +134,14 @@ for (const { name, tool, inBackground, start } of runtimes) {
     await home.say('Mend the greeting.');
     await home.until(() => crewSaw.length > 1 && tasks.listActive()[0]?.activity === 'idle');
     const [task = assert.fail()] = tasks.listActive();
+    const asking = () => home.cards.find(({ id }) => id === `card-integration-${task.id}`);
+    await home.until(() => asking() !== undefined);
+    assert.match(asking()?.body ?? '', /So that you know\./);
+    assert.deepEqual(notes.calls, [], 'the captain is asked first');
+    const once = asking()?.actions.find(({ label }) => label === 'Only this time');
+    await home.press(`card-integration-${task.id}`, once?.id ?? '');
+    await home.until(() => tasks.get(task.id)?.delivery?.writeAsks?.[0]?.outcome?.kind === 'answered');
+    assert.deepEqual(notes.calls, [{ tool: 'write', input: { text: 'mended' } }]);
     writeFileSync(join(task.worktreeDir, 'done'), '');
     await home.until(() => home.cards.some(({ title }) => title === 'The greeting is mended'));
     await home.until(() => tasks.get(task.id)?.activity === 'idle');
@@ -135,6 +149,7 @@ for (const { name, tool, inBackground, start } of runtimes) {
     assert.equal(git(path, 'log', '-1', '--format=%an', task.branch), 'Captain');
     assert(crewSaw.join('\n').includes('Keep the comma.'));
     const tried = readFileSync(join(task.worktreeDir, 'tried.txt'), 'utf8');
+    assert.match(tried, /It waits as ask/);
     assert.match(
       tried,
       /Found "Thanks, Ann" on line 4[\s\S]*heading "Our terms"[\s\S]*did: Stopped this task's browser/,
