@@ -327,6 +327,7 @@ function openSettingsAt(effect: ShellEffect, open: ScreenSlice['openSettings']):
     ...(folder && { pendingProjectFolder: true }),
     ...(section === 'automation' && item !== undefined && { pendingAutomation: item }),
     ...(section === 'secrets' && item !== undefined && { pendingSecret: item }),
+    ...(section === 'integrations' && item !== undefined && { pendingIntegration: item }),
     ...(target === 'devices' && item !== undefined && { pendingDeviceArrival: { show: item } }),
     ...(make && { pendingDeviceArrival: { make } }),
     ...(remove !== undefined && { pendingDeviceArrival: { remove } }),

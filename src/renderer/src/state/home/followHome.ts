@@ -74,6 +74,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
 export function settingsArrival(section: string, item: string | null): SettingsArrival {
   if (section === 'automation') return { pendingAutomation: item };
   if (section === 'secrets') return { pendingSecret: item };
+  if (section === 'integrations') return { pendingIntegration: item };
   if (section === 'devices') return { pendingDeviceArrival: item === null ? null : { show: item } };
   return { pendingProject: item };
 }

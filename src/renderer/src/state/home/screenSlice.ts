@@ -21,6 +21,8 @@ export interface ScreenSlice {
   readonly pendingAutomation: string | null;
   /** What the Secrets section opens: a secret by its ref, or an area by its name. */
   readonly pendingSecret: string | null;
+  /** What the Integrations section opens: a row's id, a kind, or "mcp?…" with what fills in its form. */
+  readonly pendingIntegration: string | null;
   /** The Projects section asks for a folder to add. */
   readonly pendingProjectFolder: boolean;
 
@@ -52,6 +54,7 @@ export type SettingsArrival = Partial<
     | 'pendingProject'
     | 'pendingAutomation'
     | 'pendingSecret'
+    | 'pendingIntegration'
     | 'pendingProjectFolder'
   >
 >;
@@ -67,6 +70,7 @@ export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
   pendingProject: null,
   pendingAutomation: null,
   pendingSecret: null,
+  pendingIntegration: null,
   pendingProjectFolder: false,
 
   commandSearchOpen: false,

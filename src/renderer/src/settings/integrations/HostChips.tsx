@@ -1,0 +1,64 @@
+import {
+  settingsIntegrationsHostConnecting,
+  settingsIntegrationsHostSignIn,
+  settingsIntegrationsHosts,
+  settingsIntegrationsHostsLine,
+} from '../../../../shared/i18n/messages.ts';
+import type { ForgeHostView } from '../../../../shared/records/forges.ts';
+import { ConnectAside } from '../../accounts/ConnectAside.tsx';
+import { connecting, useConnectStep } from '../../accounts/pageConnecting.ts';
+import { Button } from '../../design/index.ts';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useForges, useHostArrival } from '../projects/useForges.ts';
+
+/** The code hosts that nobody is signed in to here. */
+export function HostChips() {
+  const { forges, error } = useForges();
+  const { signIn } = useConnectStep();
+  useHostArrival();
+  if (forges === null) return null;
+  const isSignedIn = (host: string) => forges.signIns.some((one) => one.host === host);
+  const target = signIn?.target.type === 'code-host' ? signIn.target.providerId : undefined;
+  return (
+    <SettingRow
+      name="add-host"
+      title={settingsIntegrationsHosts()}
+      line={settingsIntegrationsHostsLine()}
+      error={error}
+      below={target !== undefined && !isSignedIn(target) && <ConnectAside />}
+    >
+      {forges.hosts
+        .filter(({ host }) => !isSignedIn(host))
+        .map((one) => (
+          <HostChip
+            key={one.host}
+            host={one}
+            busy={target === one.host}
+            onConnect={() => connecting.signInToHost(one.host)}
+          />
+        ))}
+    </SettingRow>
+  );
+}
+
+export interface HostChipProps {
+  readonly host: ForgeHostView;
+  readonly busy: boolean;
+  readonly onConnect: () => void;
+}
+
+export function HostChip({ host: { host, name }, busy, onConnect }: HostChipProps) {
+  const words = settingsIntegrationsHostSignIn({ host: host || name });
+  return (
+    <Button
+      size="sm"
+      data-forge-chip={host || name}
+      aria-label={words}
+      title={words}
+      disabled={busy}
+      onClick={onConnect}
+    >
+      {busy ? settingsIntegrationsHostConnecting() : name}
+    </Button>
+  );
+}

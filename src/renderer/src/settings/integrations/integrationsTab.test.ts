@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { CALM, PageStage, SMALLEST_WINDOW } from '../../../../../test/standins/page.ts';
+import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
+
+import type { IntegrationRow, IntegrationsView } from '../../../../shared/integrations/integrationsView.ts';
+
+const asked: unknown[][] = [];
+const action = (name: string, effect: 'reads' | 'changes'): IntegrationRow['actions'][number] => ({
+  ...{ name, effect, enabled: true, rule: 'ask' },
+});
+const notes: IntegrationRow = {
+  ...{ id: 'mcp-1', kind: 'mcp', name: 'Notes', health: 'ok', paused: false, events: [] },
+  actions: [action('read_note', 'reads'), action('write_note', 'changes')],
+};
+let view: IntegrationsView = {
+  integrations: [notes],
+  addable: [
+    { kind: 'google', name: 'Google', client: { kept: false } },
+    { kind: 'mcp', name: 'MCP server' },
+    { kind: 'inbox', name: 'Inbox' },
+  ],
+};
+const record =
+  (name: string) =>
+  (...args: unknown[]) => {
+    asked.push([name, ...args]);
+    return view;
+  };
+const answers: HomeAnswers = {
+  'amx:settings:panels:get': () => ({ enabled: true, offReason: null }),
+  'amx:cards:list': () => [],
+  'amx:forges:view': () => ({ signIns: [], hosts: [{ host: 'github.com', name: 'GitHub' }], servers: [] }),
+  'amx:browser:sign-ins': () => ({ available: false, signIns: [] }),
+  'amx:browser:private-sites': () => ({ sites: [] }),
+  'amx:automation:list': () => ({ state: 'ready', rules: [], events: [] }),
+  'amx:integrations:view': () => view,
+  'amx:integrations:add': record('add'),
+  'amx:integrations:configure': record('configure'),
+  'amx:integrations:rule': record('rule'),
+  'amx:integrations:remove': record('remove'),
+  'amx:integrations:sign-in': record('sign-in'),
+  'amx:integrations:keep-client': record('keep-client'),
+};
+const stage = new PageStage(CALM, answers);
+after(() => stage.close());
+const opened = stage.open('window', '', SMALLEST_WINDOW);
+/** Scrolls there first, as a person does. */
+const click = async (selector: string) => {
+  const { person } = await opened;
+  await person.read(`document.querySelector('${selector}').scrollIntoView({ block: 'center' })`);
+  await person.click(selector);
+};
+const focused = (selector: string) => `document.activeElement?.matches('${selector}')`;
+
+test('a card only fills in the form of an MCP server, and the captain adds it', async () => {
+  const { window, person, until } = await opened;
+  const item = `mcp?name=Tides&runs=${encodeURIComponent('https://tides.example/mcp')}`;
+  window.push('amx:event', { type: 'settings_shown', section: 'integrations', item });
+  await until(`document.querySelector('[data-mcp-form] input')?.value === 'Tides'`);
+  assert.deepEqual(asked, []);
+  await person.press('Enter');
+  await until(focused('[data-mcp-add]'));
+  assert.deepEqual(asked.splice(0), [
+    ['add', { name: 'Tides', runs: 'https://tides.example/mcp' }, { signIn: true }],
+  ]);
+});
+
+test('by keyboard a row opens, an action is allowed always, and a removal asks first', async () => {
+  const { person, until } = await opened;
+  await person.read(`document.querySelector('[data-integration-toggle]').focus()`);
+  await person.press('Enter');
+  await until(`document.querySelector('[data-integration-action=write_note] input:checked')`);
+  await person.read(`document.querySelector('[data-integration-action=write_note] input:checked').focus()`);
+  await person.press('ArrowRight');
+  await until(`document.querySelector('.integrations-details')`);
+  await click('.integrations-buttons [data-danger]');
+  await until(focused('.integrations-question button'));
+  await person.press('Escape');
+  await until(`!document.querySelector('.integrations-question')`);
+  assert.deepEqual(asked.splice(0), [['rule', 'mcp-1', 'write_note', true]]);
+});
+
+test('Google is signed in to only once its client is kept and its notice accepted', async (t) => {
+  const { window, person, until } = await opened;
+  await click('[data-google-add]');
+  await until(`document.querySelector('[data-google-setup]')`);
+  const folder = mkdtempSync(join(tmpdir(), 'ambrovex-test-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'client.json');
+  const choose = async (content: string) => {
+    writeFileSync(file, content);
+    await person.willPick([file]);
+    await click('.integrations-choose');
+  };
+  await choose(' '.repeat(16 * 1024 + 1));
+  await until(`document.querySelector('[data-settings-error=google-client]')`);
+  const client = '{"installed":{}}'.padEnd(16 * 1024);
+  await choose(client);
+  await until(`document.querySelector('[data-google-setup]').textContent.includes('client.json is ready')`);
+  await click('[data-google-setup] [type=submit]');
+  await until(`document.querySelector('[data-integration-notice=google]')`);
+  assert.deepEqual(asked.splice(0), [['keep-client', 'google', client]]);
+  await person.press('Escape');
+  await until(focused('[data-google-add]'));
+  view = { ...view, addable: [{ kind: 'google', name: 'Google', client: { kept: true } }] };
+  window.push('amx:integrations', view);
+  await until(`document.querySelector('[data-google-add]').textContent.includes('Sign in')`);
+  await click('[data-google-add]');
+  await until(focused('[data-integration-notice] button'));
+  assert.deepEqual(asked, []);
+  await person.press('Enter');
+  await until(`!document.querySelector('[data-integration-notice]')`);
+  assert.deepEqual(asked.splice(0), [['sign-in', 'google', 'notice-accepted']]);
+});
