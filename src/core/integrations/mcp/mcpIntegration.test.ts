@@ -44,6 +44,14 @@ test('a server is signed in to, used and forgotten, and no key ever lies in a fi
   const call = () =>
     integrations.for(TASK).call({ integration: 'Notes', action: 'read', input: { text: 'a' } });
   assert.equal(fencedSpans((await call()).text)[0]?.label, 'mcp-data');
+  // What the server asks waits for the captain, and their yes goes with the same call.
+  integrations.setRule('mcp-notes', 'delete', true);
+  const removal = { integration: 'Notes', action: 'delete', input: { text: 'a' } };
+  const held = /waits as ask ([\w-]+)/.exec((await integrations.for(TASK).call(removal)).text)?.[1];
+  assert.equal(outside.calls.length, 1);
+  const { answer } = await integrations.calls.sendAsk(TASK, held ?? '', 'once');
+  assert.match(answer ?? '', /Deleted\./);
+
   // Another run has no access key yet, and one that the server ended is renewed once.
   const again = await home.again();
   const renewed = again.core.services.integrations;
@@ -54,7 +62,7 @@ test('a server is signed in to, used and forgotten, and no key ever lies in a fi
   assert.match((await renewed.for(TASK).call(read)).text, /The note b/);
   for (const key of ended()) oauth.keys.delete(key);
   assert.match((await renewed.for(TASK).call(read)).text, /The note b/);
-  assert.equal(outside.calls.length, 3);
+  assert.equal(outside.calls.length, 4);
 
   // Once the server ended the sign-in itself, only the captain can make another.
   oauth.keys.clear();
