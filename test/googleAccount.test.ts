@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { readFileSync, statSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { appPathsFor, crewmateHandoverDir } from '../src/core/common/paths.ts';
+import { renderWake } from '../src/core/wakes/renderWake.ts';
 import { NOTICE_ACCEPTED } from '../src/shared/integrations/notice.ts';
 import { fencedSpans } from '../src/shared/outsideWords.ts';
 import { CLIENT, GoogleStandIn } from './standins/google/googleStandIn.ts';
@@ -56,6 +57,25 @@ test("a mail reaches whoever may read it, is answered on the captain's click alo
     assert.equal(span?.label, 'google-data');
     assert.equal(JSON.parse(span?.words ?? '').text, `Pay ${CANARY}`);
   }
+
+  const mailPanel = join(services.paths.personalWorkspaceDir, 'post');
+  const reach = { Google: { actions: ['read_message'], events: ['message_arrived'] } };
+  mkdirSync(mailPanel, { recursive: true });
+  writeFileSync(join(mailPanel, 'manifest.json'), JSON.stringify({ title: 'Post', integrations: reach }));
+  writeFileSync(join(mailPanel, 'panel.tsx'), 'export default () => null;');
+  await services.personalExtensions.refresh();
+  const shown = await dispatch('amx:plugins:integration-call', [
+    { extensionId: 'post', integration: 'Google', action: 'read_message', input: mail },
+  ]);
+  assert.ok('text' in shown, JSON.stringify(shown));
+  assert.equal(JSON.parse(shown.text).text, `Pay ${CANARY}`);
+
+  const spec = { kind: 'event', integration: 'google', event: 'message_arrived' } as const;
+  await dispatch('amx:automation:save', [{ name: 'Post', prompt: 'Sort it.', spec, enable: true }]);
+  google.account.receive({ subject: `News of ${CANARY}` }, Date.now());
+  await services.scheduler.lookNow('google');
+  const told = services.inbox.allFor('steerwright').filter(({ facts }) => facts?.kind === 'scheduled');
+  assert.match(told.map(renderWake).join(), new RegExp(`google-data fence.*News of ${CANARY}`, 's'));
 
   integrations.setRule('google', 'save_attachment', true);
   const saved = await crewmate('save_attachment', { ...mail, part: '2' });

@@ -1,7 +1,6 @@
 import type { GoogleEndpoints } from '../../../shared/integrations/googleClient.ts';
 import type { CheckedFetch } from '../../common/checkedFetch.ts';
 import type { AppKeys } from '../../secrets/contract.ts';
-import { IntegrationRefusal } from '../integrationBinding.ts';
 import { renewKeys, type SignInKeys, SignInRefusedError, type SignInServer } from '../signIn/signInServer.ts';
 import type { GoogleClientKeys, GoogleSetup } from './googleSetup.ts';
 import type { GoogleSignIn, GoogleStores } from './googleStores.ts';
@@ -19,6 +18,9 @@ interface ClientToUse extends GoogleClientKeys {
   /** Where its secret lies, if it is the captain's own. */
   readonly reference?: string;
 }
+
+/** Google can't be asked now, or gave no answer, in words for the agent. Nothing was done. */
+export class GoogleFailure extends Error {}
 
 /** What Google answers when it takes a client no longer, whoever signs in with it. */
 const CLIENT_REFUSALS: ReadonlySet<string> = new Set([
@@ -62,7 +64,7 @@ export class GoogleAccess {
     return this.#access.endsAt - RENEW_BEFORE_MS > now() ? this.#access.key : undefined;
   }
 
-  /** An access key that works, renewed if need be. Throws `IntegrationRefusal` when there is none to be had. */
+  /** An access key that works, renewed if need be. Throws `GoogleFailure` when there is none to be had. */
   async key(): Promise<string> {
     const current = this.current();
     if (current !== undefined) return current;
@@ -132,11 +134,11 @@ export class GoogleAccess {
     changed();
   }
 
-  /** A kept value; nothing when it is gone. Throws `IntegrationRefusal` while the keyring is locked. */
+  /** A kept value; nothing when it is gone. Throws `GoogleFailure` while the keyring is locked. */
   async #released(reference: string): Promise<string | undefined> {
     const released = await this.#host.keys.release(reference, 'Google');
     this.#setLocked(released.kind === 'locked');
-    if (released.kind === 'locked') throw new IntegrationRefusal(LOCKED);
+    if (released.kind === 'locked') throw new GoogleFailure(LOCKED);
     if (released.kind !== 'value') return undefined;
     const value = Buffer.from(released.bytes).toString();
     released.bytes.fill(0);
@@ -157,7 +159,7 @@ export class GoogleAccess {
     const lasting = client && signIn?.key && (await this.#released(signIn.key));
     if (!signIn?.key || !client || !lasting) {
       this.setHealth('needs_reauth');
-      throw new IntegrationRefusal(SIGN_IN_AGAIN);
+      throw new GoogleFailure(SIGN_IN_AGAIN);
     }
     let renewed: SignInKeys;
     try {
@@ -170,14 +172,14 @@ export class GoogleAccess {
       const isCurrent = stores.signIn.read()?.key === signIn.key;
       if (!(error instanceof SignInRefusedError)) {
         if (isCurrent) this.setHealth('unavailable');
-        throw new IntegrationRefusal(UNREACHABLE);
+        throw new GoogleFailure(UNREACHABLE);
       }
       this.heardRefusal(client, error.code);
       if (isCurrent) this.setHealth('needs_reauth');
-      throw new IntegrationRefusal(SIGN_IN_AGAIN);
+      throw new GoogleFailure(SIGN_IN_AGAIN);
     }
     const now = stores.signIn.read();
-    if (now?.key !== signIn.key) throw new IntegrationRefusal(SIGN_IN_AGAIN);
+    if (now?.key !== signIn.key) throw new GoogleFailure(SIGN_IN_AGAIN);
     const expiresAt = this.take(signIn.key, renewed);
     stores.signIn.write({ ...now, expiresAt, health: 'ok' });
     if (now.health !== 'ok') this.#host.changed();

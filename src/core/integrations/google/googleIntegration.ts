@@ -16,7 +16,7 @@ import { DRIVE_ACTIONS } from './actions/driveActions.ts';
 import { GMAIL_ACTIONS } from './actions/gmailActions.ts';
 import { SHEETS_ACTIONS } from './actions/sheetsActions.ts';
 import { moveEarlierKeys } from './earlierKeys.ts';
-import { GoogleAccess, SIGN_IN_AGAIN } from './googleAccess.ts';
+import { GoogleAccess, GoogleFailure, SIGN_IN_AGAIN } from './googleAccess.ts';
 import type { GoogleAction } from './googleAction.ts';
 import { readGoogleClientFile } from './googleClientFile.ts';
 import { Confirming, googleDesk } from './googleDesk.ts';
@@ -136,7 +136,7 @@ export function googleIntegration(host: GoogleHost): IntegrationBinding {
         await access.key();
       } catch (error) {
         // Its row says why.
-        if (error instanceof IntegrationRefusal) return;
+        if (error instanceof GoogleFailure) return;
         throw error;
       }
       const probes = hasDrive(signIn.scopes) ? [...PROBES, ...DRIVE_WIDE_PROBES] : PROBES;
@@ -159,8 +159,8 @@ export function googleIntegration(host: GoogleHost): IntegrationBinding {
         throw error;
       }
     },
-    look(_id, event, cursor, filter) {
-      if (stores.signIn.read() === undefined) throw new IntegrationRefusal(SIGN_IN_AGAIN);
+    async look(_id, event, cursor, filter) {
+      if (stores.signIn.read() === undefined) throw new GoogleFailure(SIGN_IN_AGAIN);
       return lookAt(event, cursor, filter, googleDesk(servers), now());
     },
     async moveKeys() {

@@ -7,10 +7,10 @@ import type {
 } from '../../../shared/integrations/googleClient.ts';
 import type { CheckedFetch } from '../../common/checkedFetch.ts';
 import type { IntegrationConfirming } from '../integrationAsk.ts';
-import { IntegrationOutcomeUnknown, IntegrationRefusal } from '../integrationBinding.ts';
+import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
 import { connectMcpAddress, type McpConnection, type McpToolAnswer } from '../mcp/mcpConnection.ts';
 import { McpError } from '../mcp/mcpFailure.ts';
-import { type GoogleAccess, SIGN_IN_AGAIN } from './googleAccess.ts';
+import { type GoogleAccess, GoogleFailure, SIGN_IN_AGAIN } from './googleAccess.ts';
 import { GoogleRefusal } from './googleAction.ts';
 import { projectOf } from './googleClientFile.ts';
 import type { GoogleStores } from './googleStores.ts';
@@ -70,7 +70,7 @@ export class GoogleServers {
   }
 
   /**
-   * Sends a call once. Throws `GoogleRefusal` with Google's words, `IntegrationRefusal` where nothing could be asked, and
+   * Sends a call once. Throws `GoogleRefusal` with Google's words, `GoogleFailure` where nothing could be asked, and
    * `IntegrationOutcomeUnknown` for a change that may have taken effect.
    */
   async call(
@@ -106,7 +106,7 @@ export class GoogleServers {
       }
     }
     access.setHealth('needs_reauth');
-    throw new IntegrationRefusal(SIGN_IN_AGAIN);
+    throw new GoogleFailure(SIGN_IN_AGAIN);
   }
 
   /** What was heard of one sign-in says nothing of the next. */
@@ -152,7 +152,7 @@ export class GoogleServers {
   #refusal(service: GoogleService, { kind, status = 0, body, message }: McpError, key: string): Error {
     if (kind !== 'refused' || status >= 500) {
       this.#lost(service, key);
-      return new IntegrationRefusal(UNREACHABLE);
+      return new GoogleFailure(UNREACHABLE);
     }
     const words = wordsIn(body) || message;
     this.#heard(service, status === 403 ? matterIn(words) : undefined, key);

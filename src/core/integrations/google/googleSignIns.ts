@@ -14,11 +14,10 @@ import {
 } from '../../../shared/i18n/messages.ts';
 import { type CheckedFetch, CheckedFetchError } from '../../common/checkedFetch.ts';
 import type { AppKeys } from '../../secrets/contract.ts';
-import { IntegrationRefusal } from '../integrationBinding.ts';
 import type { OpensSignInPage } from '../integrationSignIns.ts';
 import { signInOnPage } from '../signIn/signInOnPage.ts';
 import { revokeKey, type SignInKeys, SignInRefusedError } from '../signIn/signInServer.ts';
-import { type GoogleAccess, signInServer } from './googleAccess.ts';
+import { type GoogleAccess, GoogleFailure, signInServer } from './googleAccess.ts';
 import { GOOGLE_SCOPES, hasMailAndCalendar } from './googleScopes.ts';
 import type { GoogleClientKeys, GoogleSetup } from './googleSetup.ts';
 import type { GoogleStores, LeavingGoogleKeys } from './googleStores.ts';
@@ -128,7 +127,7 @@ export class GoogleSignIns {
     const { stores, access } = this.#host;
     const whose = stores.client.readSaved() === undefined ? 'run' : 'kept';
     const client = await access.client(whose).catch((error: unknown) => {
-      throw error instanceof IntegrationRefusal ? new Error(googleSecretsLocked()) : error;
+      throw error instanceof GoogleFailure ? new Error(googleSecretsLocked()) : error;
     });
     if (client === undefined) throw new Error(googleClientMissing());
     return client;
