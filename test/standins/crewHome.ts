@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BRIEF_REF } from '../../src/core/crew/crewCore.ts';
 import { routeStart } from '../../src/core/crew/starting/startRoute.ts';
+import type { HostCapabilities } from '../../src/core/host.ts';
 import type { Core } from '../../src/core/index.ts';
 import type { Dispatch } from '../../src/core/tasks/starts.ts';
 import { startHome } from '../../src/main/startHome.ts';
@@ -41,8 +42,8 @@ export class CrewHome {
     core.services.tasks.onChange(() => this.#lookAgain());
   }
 
-  static async start(userData: string): Promise<CrewHome> {
-    return new CrewHome(await startHome(testHost(userData)));
+  static async start(userData: string, instead?: Partial<HostCapabilities>): Promise<CrewHome> {
+    return new CrewHome(await startHome(testHost(userData, instead)));
   }
 
   /** Starts a task as a commission's start does: claimed, with a working copy, its dispatch and its brief in one write. */
