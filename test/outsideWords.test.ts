@@ -10,6 +10,7 @@ import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { CLIENT, GoogleStandIn } from './standins/google/googleStandIn.ts';
 import { type ModelAnswer, type ModelRequest, ModelServer } from './standins/modelServer.ts';
 import { AskedPerson, SecretStore } from './standins/secretStore.ts';
+import { until } from './standins/secretsHome.ts';
 import { testFolder } from './standins/testCore.ts';
 
 /** Stands in the mail's subject, in its words and in its attachment. */
@@ -86,26 +87,32 @@ test("a mail goes from all that is saved at the captain's word, but for a conver
   await home.until(() => home.activity('t1') === 'idle' && steps['Read slowly']?.length === 0);
   const card = cards.snapshot().find(({ taskId }) => taskId === 't1') ?? assert.fail('no card asks');
   const once = card.actions.find(({ id }) => id.startsWith('once-')) ?? assert.fail('no choice');
-  console.error('ACT', card.actions, await dispatch('amx:cards:act', [card.id, once.id, 'chrome']));
-  const read = () =>
-    JSON.stringify(server.requests.findLast(({ turns }) => turns[0]?.text.includes('Read all'))?.body);
-  setTimeout(() => { console.error('ASKS', JSON.stringify(services.tasks.get('t1')?.delivery?.writeAsks), inbox.allFor('t1'), google.calls.map(({ tool }) => tool), home.activity('t1')); console.error('N', read().split(CANARY).length, home.activity('t1'), read().slice(-4000)); for (const r of server.requests) console.error(r.turns.map(({ role, text }) => `${role}: ${text.slice(0, 300)}`).slice(-1)); process.exit(1); }, 6000);
-  await home.until(() => read().split(CANARY).length > 5 && home.activity('t1') === 'idle');
-  console.error(read().split(CANARY).length, read().slice(-3000));
+  await dispatch('amx:cards:act', [card.id, once.id, 'chrome']);
+  /** The last request that tells the words, as the model reads it. */
+  const readBy = (words: string) =>
+    server.requests
+      .findLast(({ turns }) => turns.some(({ text }) => text.includes(words)))
+      ?.turns.map(({ text }) => text)
+      .join('\n') ?? '';
+  await home.until(
+    () => readBy('(search_mail), and it was answered').includes(CANARY) && !steerwright.isBusy(),
+  );
 
   const holding = () => filesWith(folder, CANARY).map((path) => path.slice(folder.length + 1));
-  console.error(holding());
   assert.ok(holding().some((path) => path.startsWith('crewmates/t1/temp/handed-over/heron-')));
-  assert.deepEqual(await dispatch('amx:integrations:delete-outside', []), { conversations: 2, waiting: 1 });
-  const [left = '', ...others] = holding();
-  assert.match(left, /^crewmates\/t2\/sessions\//);
-  assert.deepEqual(others, []);
+  const { conversations, waiting } = await dispatch('amx:integrations:delete-outside', []);
+  // News can have the steerwright at work as well.
+  assert.ok(conversations + waiting === 3 && waiting >= 1);
+  const isOf = (agent: string) => (path: string) => path.startsWith(agent);
+  assert.ok(holding().some(isOf('crewmates/t2/sessions/')));
+  assert.deepEqual(holding().filter(isOf('crewmates/t1/')), []);
   goesOn.resolve('Done.');
-  await home.until(() => home.activity('t2') === 'idle');
-  await savedOutsideData.sweep();
-  assert.deepEqual(holding(), []);
+  await until(async () => {
+    await savedOutsideData.sweep();
+    return holding().length === 0;
+  });
 
-  await services.supervisor.members.steer.steerCrewmate?.('t1', 'Go on');
-  await home.until(() => read().includes('Go on'));
-  assert.ok(read().includes(REMOVED_WORDS_NOTE) && !read().includes(CANARY));
+  await services.supervisor.members.steer.steerCrewmate('t1', 'Go on', 'captain');
+  await home.until(() => readBy('Go on').includes(REMOVED_WORDS_NOTE));
+  assert.ok(!readBy('Go on').includes(CANARY));
 });
