@@ -10,8 +10,8 @@ import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { CLIENT, GoogleStandIn } from './standins/google/googleStandIn.ts';
 import { type ModelAnswer, type ModelRequest, ModelServer } from './standins/modelServer.ts';
 import { AskedPerson, SecretStore } from './standins/secretStore.ts';
-import { until } from './standins/secretsHome.ts';
 import { testFolder } from './standins/testCore.ts';
+import { until } from './standins/until.ts';
 
 /** Stands in the mail's subject, in its words and in its attachment. */
 const CANARY = 'heron-at-dusk';

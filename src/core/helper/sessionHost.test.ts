@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -7,6 +7,7 @@ import { CrewSessionFactory, settled } from '../../../test/standins/crewSession.
 import { joinedWorkLink } from '../../../test/standins/joinedWorkLink.ts';
 import { NO_SHELL } from '../../../test/standins/noShell.ts';
 import type { PlacedEvent } from '../../shared/link/placedSession.ts';
+import { fencedAnswer } from '../../shared/outsideWords.ts';
 import { orderAnswers } from './orderAnswers.ts';
 import { PlacedTasks } from './placedTasks.ts';
 import { SessionHost } from './sessionHost.ts';
@@ -264,5 +265,38 @@ test('a copy of a record gets what it lacks, and the whole of a file that was wr
   await bring('got/it.txt', { offset: 3, size: 6, data: text('def') });
   assert.equal(readFileSync(join(folder.tasks, 't1/evidence/got/it.txt'), 'utf8'), 'abcdef');
   await assert.rejects(bring('../it.txt', { offset: 0, size: 1, data: '' }), /malformed/);
+  await stop();
+});
+
+test('words that have to go leave what is saved here, once nobody works in the conversation', async (t) => {
+  const { folder, link, start, order, until } = world(t);
+  const { factory, stop } = start();
+  const own = (...at: readonly string[]) => join(folder.tasks, 't1', ...at);
+  const clean = () => {
+    const rule = { labels: ['google-data'], keptDays: 30 };
+    const due = { since: 0, rules: [{ rule, at: Date.now() }], files: ['a-0123456789abcdef.pdf'] };
+    return link.home.ask('device-1', 'amx:session:clean', [{ task: 't1', due }]);
+  };
+  assert.deepEqual(await clean(), { cleaned: 'gone' });
+  await order('open', 'o1', { spec: SPEC });
+  mkdirSync(own('temp', 'handed-over'), { recursive: true });
+  writeFileSync(own('temp', 'handed-over', 'a-0123456789abcdef.pdf'), 'x');
+  const words = fencedAnswer('google-data', '0123456789abcdef', 0, 'A heron at dusk');
+  writeFileSync(own('sessions', 's.jsonl'), `${JSON.stringify({ id: 'e1', message: { content: words } })}\n`);
+  await order('prompt', 'p1', { text: 'Work' });
+  await until(() => factory.last.prompts.length > 0);
+  assert.deepEqual(await clean(), { cleaned: 'waiting' });
+  assert.match(readFileSync(own('sessions', 's.jsonl'), 'utf8'), /heron/);
+  await order('interrupt', 'i1');
+  assert.deepEqual(await clean(), { cleaned: 'changed' });
+  assert.match(
+    readFileSync(own('sessions', 's.jsonl'), 'utf8'),
+    /^\{"id":"e1","message":\{"content":"\[Words/,
+  );
+  assert.deepEqual(readdirSync(own('temp', 'handed-over')), []);
+  assert.deepEqual(await clean(), { cleaned: 'unchanged' });
+  const escaping = { since: 0, rules: [], files: ['../state.json'] };
+  const asked = link.home.ask('device-1', 'amx:session:clean', [{ task: 't1', due: escaping }]);
+  await assert.rejects(asked, /malformed/);
   await stop();
 });

@@ -19,7 +19,7 @@ export interface OutsideWordsGround {
   readonly outsideReads: OutsideWordsStore;
   readonly tasks: Pick<TaskService, 'get'>;
   readonly personalStore: PersonalStore;
-  readonly personalExtensions: Pick<PersonalExtensions, 'snapshot'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'reaching'>;
   readonly claudeTranscripts: KeepsConversations;
   readonly placedWords: SavedOutsideDataHost['elsewhere'];
 }
@@ -41,9 +41,10 @@ export function createOutsideWords(ground: OutsideWordsGround, later: () => Outs
     readersOf(label) {
       const kept = later().integrations.keptWords();
       const names = kept.filter((words) => words.label === label).flatMap((words) => words.names);
-      return personalExtensions.snapshot.extensions
-        .filter(({ integrations }) => integrations.some((name) => names.includes(name)))
-        .map(({ source, id }) => `${source}:${id}`);
+      return personalExtensions
+        .reaching()
+        .filter(({ reach }) => names.some((name) => Object.hasOwn(reach, name)))
+        .map(({ key }) => key);
     },
     now,
   });
