@@ -13,6 +13,13 @@ import { TaskOriginStore } from '../storage/tasks/originStore.ts';
 import { ProjectStore } from '../storage/tasks/projectStore.ts';
 import { TaskSessionStore } from '../storage/tasks/sessionStore.ts';
 import { removeEveryTask, removeTask } from '../storage/tasks/taskRemoval.ts';
+import {
+  readTaskRows,
+  type SavedRow,
+  TASK_TABLES,
+  unfitColumn,
+  writeTaskRows,
+} from '../storage/tasks/taskRows.ts';
 import { type TaskPatch, TaskStore } from '../storage/tasks/taskStore.ts';
 import { milestoneReaders } from './eventReaders.ts';
 import type { GateCard } from './gates.ts';
@@ -213,6 +220,38 @@ export class TaskWriter {
       const ids = removeEveryTask(this.#db);
       this.#removed(ids);
       return ids.length;
+    });
+  }
+
+  savedRows(): ReadonlyMap<string, readonly SavedRow[]> {
+    return new Map(TASK_TABLES.map((table) => [table, readTaskRows(this.#db, table)]));
+  }
+
+  /** Adds records as they were saved elsewhere. Whatever would touch a record that is here refuses them all. */
+  takeIn(rows: ReadonlyMap<string, readonly SavedRow[]>): void {
+    for (const { id, key } of rows.get('tasks') ?? []) {
+      if (this.tasks.has(String(id))) throw new Error(`Import refused: task "${id}" already exists`);
+      const holder = key === null ? undefined : this.tasks.resolve(String(key));
+      if (holder) throw new Error(`Import refused: the key ${key} belongs to task "${holder.id}"`);
+    }
+    for (const { id, key } of rows.get('projects') ?? []) {
+      const holder = this.projects.byKey(String(key));
+      if (holder && holder.id !== id) {
+        throw new Error(`Import refused: project key ${key} belongs to "${holder.id}"`);
+      }
+    }
+    for (const [table, own] of rows) {
+      const unfit = own
+        .map((row) => unfitColumn(this.#db, table, row))
+        .find((column) => column !== undefined);
+      if (unfit !== undefined) throw new Error(`Import refused: ${table} has no "${unfit}"`);
+    }
+    this.write(() => {
+      writeTaskRows(this.#db, rows);
+      for (const { id } of rows.get('tasks') ?? []) {
+        this.touch(String(id));
+        this.moved(String(id));
+      }
     });
   }
 

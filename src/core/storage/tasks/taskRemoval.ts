@@ -26,6 +26,9 @@ const BELONGINGS: Readonly<Record<string, readonly string[]>> = {
   ),
 };
 
+/** The same, for whoever takes all of a task's records along. */
+export const EVERY_BELONGING = Object.keys(BELONGINGS);
+
 /** Removes one task as if it had never been filed; its number is not given again. */
 export function removeTask(db: AppDatabase, id: string): void {
   for (const [table, columns] of Object.entries(BELONGINGS)) {
