@@ -46,7 +46,6 @@ export class TaskArchive {
    * The conversations that a task had. With the folder in which an earlier release kept its files, those count too that no
    * record names.
    */
-  // Waits for the captain's own copies of their task records.
   sessions(
     taskId: string,
     olderFolder?: string,

@@ -1,3 +1,5 @@
+// Waits for the captain's own copies of their task records.
+
 import { z } from 'zod';
 import { type SavedRow, TASK_TABLES } from '../storage/tasks/taskRows.ts';
 import type { TaskArchive } from './archive.ts';
@@ -34,7 +36,6 @@ export interface TaskExportBundle {
 }
 
 /** All records of tasks as lines of JSON: the same records at the same time make the same lines. */
-// Waits for the captain's own copies of their task records.
 export function exportTaskRecords(
   { archive }: { readonly archive: Pick<TaskArchive, 'rows'> },
   exportedAt: number,
@@ -53,7 +54,6 @@ export function exportTaskRecords(
 }
 
 /** Reads an export whole, or throws what is wrong with it and where. */
-// Waits for the captain's own copies of their task records.
 export function parseTaskExport(text: string): TaskExportBundle {
   const lines = text.split('\n');
   if (lines.at(-1)?.trim() === '') lines.pop();
