@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { clientName } from '../../src/core/claude/record/transcripts.ts';
 import type { MoveDeps } from '../../src/core/folderMove/folderMove.ts';
@@ -18,6 +18,8 @@ export function earlierEdition(root: string) {
   writeFileSync(join(from, 'steerwright', 'sessions', 'said.jsonl'), '{"said":"Aye"}\n');
   repository(project);
   repository(own, { 'panel.ts': 'one\n' });
+  // Nobody runs them, and a test that moves all of this often would take them along each time.
+  for (const repo of [project, own]) rmSync(join(repo, '.git', 'hooks'), { recursive: true, force: true });
   git(project, 'worktree', 'add', '-q', '-b', 'task-a', copies.project);
   git(own, 'worktree', 'add', '-q', '-b', 'task-b', copies.personal);
   writeFileSync(join(copies.project, 'unsaved.txt'), 'not committed yet\n');

@@ -1,31 +1,26 @@
 import { constants } from 'node:fs';
-import { cp, open, readdir, rename, rm } from 'node:fs/promises';
+import { cp, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { z } from 'zod';
 import { clientName, LONGEST_WHOLE_NAME } from '../claude/record/transcripts.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
-import { type Moved, movedPlace } from './gitLinks.ts';
+import type { Moved } from './gitLinks.ts';
 
-const HEAD_BYTES = 256 * 1024;
-const spokenIn = z.object({ cwd: z.string() });
+/** How deep in a data folder its sessions work, also where it holds what the computer does for another home. */
+const WORK_DEPTH = 3;
 
 /**
  * The Claude client finds a conversation by the folder in which it was held. Those that were held in the older folder are
  * copied to the names that go with the new one; the client's own files stay as they are.
  */
-export async function copyClaudeConversations(configDir: string, moved: Moved): Promise<void> {
+export async function copyClaudeConversations(configDir: string, { from, to }: Moved): Promise<void> {
   const projects = join(configDir, 'projects');
-  const names = (await unlessMissing(readdir(projects))) ?? [];
-  const beginnings = moved.from.map((from) => `${clientName(from)}-`);
-  for (const name of names) {
-    if (!beginnings.some((beginning) => name.startsWith(beginning))) continue;
-    const cwd = await workingFolder(join(projects, name));
-    // Another folder's name can begin in the same way.
-    const place = cwd === undefined ? undefined : movedPlace(cwd, moved);
-    if (place === undefined) continue;
-    const own = clientName(place);
+  const names = new Set((await unlessMissing(readdir(projects))) ?? []);
+  if (names.size === 0) return;
+  for (const way of await foldersIn(to, WORK_DEPTH)) {
+    const own = clientName(join(to, way));
+    const name = from.map((older) => clientName(join(older, way))).find((older) => names.has(older));
     // The client ends a longer name with a digest that only it knows.
-    if (own.length > LONGEST_WHOLE_NAME || names.includes(own)) continue;
+    if (name === undefined || names.has(own) || own.length > LONGEST_WHOLE_NAME) continue;
     const partial = join(projects, `${own}.moving`);
     await rm(partial, { recursive: true, force: true });
     await cp(join(projects, name), partial, {
@@ -37,28 +32,10 @@ export async function copyClaudeConversations(configDir: string, moved: Moved): 
   }
 }
 
-/** Where the conversations of one folder were held, as the first of them that says so tells. */
-async function workingFolder(folder: string): Promise<string | undefined> {
-  for (const name of (await unlessMissing(readdir(folder))) ?? []) {
-    if (!name.endsWith('.jsonl')) continue;
-    const file = await open(join(folder, name));
-    try {
-      const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
-      for (const line of buffer.toString('utf8', 0, bytesRead).split('\n')) {
-        const cwd = cwdOf(line);
-        if (cwd !== undefined) return cwd;
-      }
-    } finally {
-      await file.close();
-    }
-  }
-  return undefined;
-}
-
-function cwdOf(line: string): string | undefined {
-  try {
-    return spokenIn.safeParse(JSON.parse(line)).data?.cwd;
-  } catch {
-    return undefined;
-  }
+async function foldersIn(root: string, depth: number, way = ''): Promise<readonly string[]> {
+  if (depth === 0) return [];
+  const entries = await readdir(join(root, way), { withFileTypes: true });
+  const own = entries.flatMap((entry) => (entry.isDirectory() ? join(way, entry.name) : []));
+  const within = await Promise.all(own.map((folder) => foldersIn(root, depth - 1, folder)));
+  return [...own, ...within.flat()];
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import {
+  cpSync,
   existsSync,
   lutimesSync,
   mkdirSync,
@@ -20,7 +21,6 @@ import { test } from 'node:test';
 import { DyingDisk } from '../../../test/standins/dyingDisk.ts';
 import { earlierEdition, moveDeps } from '../../../test/standins/earlierEdition.ts';
 import { git, repositoriesFolder } from '../../../test/standins/gitRepos.ts';
-import { smallShell } from '../../../test/standins/smallShell.ts';
 import { clientName } from '../claude/record/transcripts.ts';
 import { moveLockPathFor } from '../storage/dataFolder/moveLock.ts';
 import { dueMove, stagedFolders } from './dueMove.ts';
@@ -33,13 +33,18 @@ const template = `${root}-template`;
 const world = earlierEdition(join(root, 'home'));
 const { from, to, project, claude } = world;
 const move = { from, to };
-smallShell.run(['cp', '-a', join(root, 'home'), template]);
+// Node.js copies whole seconds exactly, and needs no program for it.
+for (const name of readdirSync(join(root, 'home'), { recursive: true })) {
+  lutimesSync(join(root, 'home', String(name)), 1_000, 1_000);
+}
+const sameTimes = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true } as const;
+cpSync(join(root, 'home'), template, sameTimes);
 process.once('exit', () => rmSync(template, { recursive: true, force: true }));
 
 /** The computer as it was before any move. */
 function anew(): void {
   rmSync(join(root, 'home'), { recursive: true, force: true });
-  smallShell.run(['cp', '-a', template, join(root, 'home')]);
+  cpSync(template, join(root, 'home'), sameTimes);
 }
 
 function runs(deps: Partial<MoveDeps> = {}, choice?: 'bring') {
@@ -136,7 +141,7 @@ const copy: MoveDeps['copy'] = async (source, staged, { without = () => false })
   const names = readdirSync(source).filter((name) => !without(name));
   writeFileSync(join(staged, 'half'), '');
   rmSync(join(staged, 'half'));
-  smallShell.run(['cp', '-a', ...names.map((name) => join(source, name)), staged]);
+  for (const name of names) cpSync(join(source, name), join(staged, name), sameTimes);
 };
 
 /** A process of that number never runs. */
@@ -230,7 +235,7 @@ test('a move that can’t be made changes nothing, and says why', async (t) => {
         writeFileSync(said(staged), '{"said":"Nay"}\n');
         utimesSync(said(staged), atime, mtime);
       }),
-      () => utimesSync(said(from), 1000, 1000),
+      () => utimesSync(said(from), 2000, 2000),
     ],
     [
       'stopped',
@@ -281,7 +286,11 @@ test('a copy that was checked is taken as it is, unless the older edition has wo
     anew();
     await runs({ copy, ownWorkRuns: secondTime() });
     assert.equal(stagedFolders(to).length, 1);
-    if (hasWorkedOn) writeFileSync(join(from, 'steerwright', 'sessions', 'later.jsonl'), 'later');
+    if (hasWorkedOn) {
+      const later = join(from, 'steerwright', 'sessions', 'later.jsonl');
+      writeFileSync(later, 'later');
+      utimesSync(later, 2_000, 2_000);
+    }
     let copied = 0;
     const counts: MoveDeps['copy'] = (...args) => {
       copied += 1;
