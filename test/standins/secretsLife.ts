@@ -1,12 +1,13 @@
 // One secret's life with this account's real keyring and real questions of polkit; `askedDesktop.ts` starts it.
 
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import type { Core } from '../../src/core/index.ts';
 import { startCore } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
+import { finishDueReset } from '../../src/main/reset/finishDueReset.ts';
 import { filesWithWords } from './secretsHome.ts';
 import { TEST_VERSION } from './testVersion.ts';
 import { until } from './until.ts';
@@ -24,6 +25,7 @@ async function start(name: string): Promise<Core> {
   } as const;
   const core = await startCore({
     ...linuxHost(app),
+    startAgain: () => {},
     secretRecoveryFiles: {
       save: async (archive, key) => {
         files.push({ archive: Uint8Array.from(archive), key: Uint8Array.from(key) });
@@ -104,7 +106,25 @@ assert.deepEqual(
   (await viewOf(again)).entries.map(({ label }) => label),
   ['Deploy key'],
 );
+
+// A reset asks as well, and takes its own folder's key alone.
+writeFileSync(join(home, 'one', 'photo'), 'theirs');
+assert.deepEqual(await again.dispatch('amx:reset:start', []), { outcome: 'restarting' });
 await again.dispose();
+assert.deepEqual(await finishDueReset({ kind: 'switch', dir: join(home, 'one') }), {
+  kind: 'done',
+  left: [],
+});
+assert.deepEqual(readdirSync(join(home, 'one')), ['photo']);
+const keyOf = (name: string) =>
+  linuxHost({ version: TEST_VERSION, packaged: false, flavor: 'release', userDataDir: join(home, name) })
+    .secretCustody?.({ store: 'secrets' })
+    .read('root');
+assert.deepEqual([(await keyOf('one'))?.kind, (await keyOf('two'))?.kind], ['absent', 'value']);
+assert.deepEqual(
+  (await viewOf(other)).entries.map(({ label }) => label),
+  ['Other'],
+);
 await other.dispose();
 
 for (const name of ['one', 'two']) assert.deepEqual(filesWithWords(join(home, name), VALUE), []);

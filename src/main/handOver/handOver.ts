@@ -50,7 +50,7 @@ async function stoppedInWindow(
   window: MoveWindow,
 ): Promise<Service | 'quit' | undefined> {
   const { move, takeOver } = handOver;
-  const stopping = () => void window.show({ kind: 'stopping' });
+  const stopping = () => window.announce({ kind: 'stopping' });
   const taken = await takeOverOlderCopy(move.from, { ...takeOver, stopping });
   if (taken.kind !== 'still-running') return unloadedBy(taken);
   await window.show({ kind: 'wont-stop' });

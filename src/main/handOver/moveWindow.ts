@@ -42,8 +42,13 @@ export class MoveWindow {
   show(view: HandOverView): Promise<void> {
     this.#view = view;
     this.#choice = Promise.withResolvers();
-    this.#drawn = this.#drawn.then(() => this.#draw());
+    this.#drawn = this.#drawn.catch(() => {}).then(() => this.#draw());
     return this.#drawn;
+  }
+
+  /** Shows what nobody waits for. All may be over before the window is there, which then needn't open. */
+  announce(view: HandOverView): void {
+    this.show(view).catch(() => {});
   }
 
   /** What the person presses on the page that shows now. Closing the window quits. */
@@ -62,7 +67,7 @@ export class MoveWindow {
     const clock = { elapsedMs: now - this.#begunAt, stepElapsedMs: now - this.#stepBegunAt };
     const view = { kind: 'working', progress, clock, isQuitting: before?.isQuitting ?? false } as const;
     if (before) this.#view = view;
-    else void this.show(view);
+    else this.announce(view);
   }
 
   /** Says that the move is stopping. */
