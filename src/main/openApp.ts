@@ -5,7 +5,7 @@ import type { OpenPage } from './openOutside.ts';
 import { WINDOW_SCRIPT } from './pageFiles.ts';
 import type { Voice } from './voice/voice.ts';
 import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
-import type { WindowApp } from './windowApp.ts';
+import type { WindowApp, WindowAppOptions } from './windowApp.ts';
 import type { Theme } from './windowTheme.ts';
 
 export interface OpenAppOptions {
@@ -21,6 +21,7 @@ export interface OpenAppOptions {
   readonly theme?: Theme;
   /** What hears speech on this computer. */
   readonly voice?: (() => Promise<Voice | undefined>) | undefined;
+  readonly beside?: WindowAppOptions['beside'];
 }
 
 export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'relaunch'> {
@@ -47,6 +48,7 @@ export async function openApp({
   pages,
   theme = 'dark',
   voice,
+  beside,
 }: OpenAppOptions): Promise<OpenedApp> {
   const frames = Promise.withResolvers<AddressHandler>();
   const scriptTaken = Promise.withResolvers<void>();
@@ -65,7 +67,7 @@ export async function openApp({
     ]);
     const { createWindowApp } = await import('./windowApp.ts');
     const hearing = await voice?.();
-    const app = createWindowApp({ webView, host: await host(), openPage, pages, voice: hearing });
+    const app = createWindowApp({ webView, host: await host(), openPage, pages, voice: hearing, beside });
     frames.resolve(app.serveFrames);
     app.follow(await opening);
     const started = app.shell.start();

@@ -9,9 +9,11 @@ import { corePartMissing } from '../shared/i18n/messages.ts';
 import type { CoreInvokeChannel, InvokeResponse } from '../shared/ipc.ts';
 import type { JoinResult, ThisMac } from '../shared/records/thisMac.ts';
 import { Attendance, type PresenceWatch } from './attendance.ts';
+import type { BesideWindow, BesideWindowOptions } from './beside/besideWindow.ts';
 import type { LocalWindow } from './link/localWindow.ts';
 import type { StartedConnection } from './link/startConnection.ts';
 import type { OpenPage } from './openOutside.ts';
+import type { RelaunchOptions } from './relaunch.ts';
 import type { RequestDoor } from './requestDoor.ts';
 import type { TriedLinks } from './view/joinByLink.ts';
 import type { ViewBackend, ViewBackendOptions } from './view/viewBackend.ts';
@@ -26,18 +28,26 @@ export interface ShellOptions {
   /** Hears everything that the windows are to hear. */
   readonly tell: (...push: ShellPush) => void;
   readonly windows?: ShellWindows;
+  /** A command run holds the data folder, or is about to: the windows show its steerwright, and none starts here. */
+  readonly beside?: BesideCommand | undefined;
   readonly presence?: PresenceWatch;
   readonly now?: () => number;
   /** How a view connects, where a test says so. */
   readonly link?: ViewBackendOptions['link'];
 }
 
+/** What the launch knows of the command run that its window opens beside. */
+export type BesideCommand = Pick<
+  BesideWindowOptions,
+  'entry' | 'installedBuild' | 'answerWaitMs' | 'entryWaitMs'
+>;
+
 /** What the shell does with the app's windows. */
 export interface ShellWindows {
   /** Has them read everything anew, from another steerwright. */
   readonly restart: () => void;
   /** Ends the app, and starts it again. */
-  readonly relaunch: () => void;
+  readonly relaunch: (options?: RelaunchOptions) => void;
   readonly openPage: OpenPage;
   /** How this computer's own app is updated while its windows show another steerwright. */
   readonly updates: () => UpdateChecker;
@@ -60,6 +70,7 @@ export class Shell implements RequestDoor {
   #window: LocalWindow | undefined;
   #stopHearing: (() => void) | undefined;
   #view: ViewBackend | undefined;
+  #beside: BesideWindow | undefined;
   /** Requests wait while the windows change from one steerwright to the other. */
   #changing: Promise<unknown> | undefined;
   #isJoining = false;
@@ -88,8 +99,11 @@ export class Shell implements RequestDoor {
   /** Starts nothing once the shell has ended: the data folder may be another's by then. */
   async start(): Promise<void> {
     if (this.#ended) return;
-    const record = this.#options.headless ? null : this.#joined.read();
-    this.#changing = record && record.grant.kind !== 'work' ? this.#startView(record) : this.#startHome();
+    const { headless, beside } = this.#options;
+    const record = headless || beside ? null : this.#joined.read();
+    if (beside) this.#changing = this.#startBeside(beside);
+    else if (record && record.grant.kind !== 'work') this.#changing = this.#startView(record);
+    else this.#changing = this.#startHome();
     await this.#changing;
   }
 
@@ -100,6 +114,7 @@ export class Shell implements RequestDoor {
   ): Promise<InvokeResponse<Channel>> {
     await this.#changing;
     if (this.#view) return this.#view.dispatch(channel, args, viewer);
+    if (this.#beside) return this.#beside.dispatch(channel, args, viewer);
     if (this.#window) return this.#window.dispatch(channel, args, viewer);
     if (!this.#core) throw new Error(corePartMissing());
     return this.#core.dispatch(channel, args, undefined, viewer);
@@ -113,6 +128,7 @@ export class Shell implements RequestDoor {
 
   thisMac(): ThisMac {
     if (this.#view) return this.#view.thisMac();
+    if (this.#beside) return this.#beside.thisMac();
     const left = this.#joined.left();
     const counts = this.#window?.counts();
     if (!left) return { role: 'home', left, ...counts };
@@ -121,8 +137,8 @@ export class Shell implements RequestDoor {
   }
 
   /** How the windows look, once whoever answers them is there. */
-  get preferences(): ShellPreferencesService | undefined {
-    return this.#view?.preferences ?? this.#core?.services.preferences;
+  get preferences(): Pick<ShellPreferencesService, 'get' | 'keymap'> | undefined {
+    return this.#view?.preferences ?? this.#beside?.preferences ?? this.#core?.services.preferences;
   }
 
   /** Shows another computer's steerwright here, by the link that it made. */
@@ -164,9 +180,10 @@ export class Shell implements RequestDoor {
 
   /** Taken up only beside a command run that has stopped. */
   startHere(): boolean {
-    return false;
+    return this.#beside?.startHere() ?? false;
   }
 
+  // No run can be ended by force yet, so none is started again either.
   restartCommand(): boolean {
     return false;
   }
@@ -174,6 +191,7 @@ export class Shell implements RequestDoor {
   /** Whether one of the app's windows is in front. */
   windowFront(front: boolean): void {
     this.#attendance?.windowFront(front);
+    this.#beside?.windowFront(front);
   }
 
   /** Resolves when the core has let go of the data folder, also one that was still starting. */
@@ -221,6 +239,21 @@ export class Shell implements RequestDoor {
       placeChanged: () => this.#tellPlace(),
     });
     await this.#window.start();
+  }
+
+  async #startBeside(command: BesideCommand): Promise<void> {
+    const { windows, tell, app, now = Date.now } = this.#options;
+    if (!windows) throw new Error('Only windows open beside a command run.');
+    const { BesideWindow } = await import('./beside/besideWindow.ts');
+    const { openPage, speak, relaunch } = windows;
+    this.#beside = new BesideWindow({
+      ...command,
+      ...{ tell, openPage, speak, relaunch, now },
+      ...{ folder: app.userDataDir, door: dataPath(app.userDataDir, 'local-door') },
+      placeChanged: () => this.#tellPlace(),
+    });
+    this.#beside.start();
+    this.#tellPlace();
   }
 
   async #startView(record: JoinedRecord): Promise<void> {
@@ -278,6 +311,8 @@ export class Shell implements RequestDoor {
 
   async #endBackends(): Promise<void> {
     await this.#view?.dispose();
+    await this.#beside?.dispose();
+    this.#beside = undefined;
     await this.#window?.dispose();
     this.#window = undefined;
     await this.#connection?.close();

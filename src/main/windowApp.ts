@@ -34,7 +34,7 @@ import { openCardsWindow } from './mainWindow.ts';
 import type { OpenPage } from './openOutside.ts';
 import type { RelaunchOptions } from './relaunch.ts';
 import { lockdownNavigation } from './security/lockdownNavigation.ts';
-import { Shell } from './shell.ts';
+import { type BesideCommand, Shell } from './shell.ts';
 import { startHome } from './startHome.ts';
 import { followVoiceKeys, type Voice, voiceHandlers } from './voice/voice.ts';
 import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
@@ -49,6 +49,8 @@ export interface WindowAppOptions {
   /** Where the built pages lie. */
   readonly pages: string;
   readonly voice?: Voice | undefined;
+  /** Present where a command run holds the data folder. */
+  readonly beside?: BesideCommand | undefined;
 }
 
 export interface WindowApp {
@@ -64,7 +66,7 @@ export interface WindowApp {
 
 /** Puts together what stands behind the app's windows. Nothing is started by this. */
 export function createWindowApp(options: WindowAppOptions): WindowApp {
-  const { webView, openPage, pages, voice } = options;
+  const { webView, openPage, pages, voice, beside } = options;
   const { promise: quitAsked, resolve: end } = Promise.withResolvers<RelaunchOptions | null>();
   const quit = () => end(null);
   // Whoever puts the next version in place starts it too.
@@ -86,6 +88,7 @@ export function createWindowApp(options: WindowAppOptions): WindowApp {
   const frameLib = readFrameLib(pages);
   const shell: Shell = new Shell({
     app: host.app,
+    beside,
     windows: {
       restart: () => {
         // Another home's cards are no news.
@@ -94,7 +97,7 @@ export function createWindowApp(options: WindowAppOptions): WindowApp {
           window.reload().catch((error) => console.error('[ambrovex] a window stayed as it was:', error));
         }
       },
-      relaunch: () => end({}),
+      relaunch: (how = {}) => end(how),
       openPage,
       updates: () => appUpdates({ host, crew: NO_CREW, openPage, now: Date.now }),
       speak: (language) => void speakChosenLanguage(host.app.packaged, language),

@@ -58,6 +58,8 @@ export const DATA_FOLDER = {
   'open.lock': 'computer',
   SingletonLock: 'computer',
   launches: 'computer',
+  /** Which window is open beside a command run, and when the captain last started the app in place of one. */
+  'beside-window': 'remade',
   /** The paired devices, and the key by which they know this computer. */
   devices: 'computer',
   /** The browser profile with the sign-ins that the captain kept for tasks. */

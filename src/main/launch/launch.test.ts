@@ -19,6 +19,7 @@ import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promi
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { relaunchArgs } from '../relaunch.ts';
 import { commandPipeHeld, holdCommandPipe } from '../run/commandPipe.ts';
+import { markRunning } from '../run/runRecords.ts';
 import { appDataFolder, chooseUserDataDir, sourceRunIsolated } from './dataFolder.ts';
 import { holdDataFolder, lockHolder } from './folderLock.ts';
 import { launchMode, type PersonWord } from './launchWords.ts';
@@ -102,6 +103,8 @@ test('a folder is held by one process, named by its lock, and a lock that nobody
   }
 });
 
+const besideRunIn = (folder: string) => ({ folder: join(folder, 'beside-window'), startsHere: false });
+
 test('a launch on a held folder asks the window once, and the person about anything else', async (t) => {
   const folder = testFolder(t);
   const letGo = holdDataFolder(folder);
@@ -118,16 +121,39 @@ test('a launch on a held folder asks the window once, and the person about anyth
   const endAnswers = answerLaunches(folder, () => {
     came += 1;
   });
-  assert.equal(await takeDataFolder(folder, tell), 'came-forward');
+  assert.equal(await takeDataFolder(folder, tell, besideRunIn(folder)), 'came-forward');
   assert.deepEqual([came, asked], [1, []], 'the window came forward, and nothing was said');
   assert.deepEqual(readdirSync(join(folder, 'launches')), ['window']);
   endAnswers();
 
-  assert.equal(await takeDataFolder(folder, tell), 'left');
-  const taken = await takeDataFolder(folder, tell);
+  assert.equal(await takeDataFolder(folder, tell, besideRunIn(folder)), 'left');
+  const taken = await takeDataFolder(folder, tell, besideRunIn(folder));
   assert.deepEqual(asked, ['once-closed', 'once-closed']);
   assert.deepEqual(lockHolder(folder), { pid: process.pid }, 'opened as the holder let it go');
   if (typeof taken === 'function') taken();
+});
+
+test('one window opens beside a command run, and later launches ask that', async (t) => {
+  const folder = testFolder(t);
+  const letGo = holdDataFolder(folder);
+  const noScreen = { display: 'none', keychain: 'not-applicable' } as const;
+  markRunning(folder, { pid: process.pid, startedAt: new Date().toISOString() }, noScreen);
+  const beside = besideRunIn(folder);
+  const silent: TellPerson = async () => assert.fail('nobody is asked');
+  const taken = await takeDataFolder(folder, silent, beside);
+  assert(typeof taken === 'object');
+  let came = 0;
+  const endAnswers = answerLaunches(beside.folder, () => {
+    came += 1;
+  });
+  assert.deepEqual([await takeDataFolder(folder, silent, beside), came], ['came-forward', 1]);
+  endAnswers();
+  taken.letGoBeside();
+  const asked: PersonWord[] = [];
+  const tell: TellPerson = async (word) => asked.push(word) - 1;
+  assert.equal(await takeDataFolder(folder, tell, { ...beside, startsHere: true }), 'left');
+  assert.deepEqual(asked, ['once-closed'], 'the app itself waits for the run');
+  letGo?.();
 });
 
 test('a window hears a later launch where other programs have taken every file watcher', async (t) => {
@@ -140,7 +166,7 @@ test('a window hears a later launch where other programs have taken every file w
   const endAnswers = answerLaunches(folder, () => {});
   watch.mock.restore();
   syncBuiltinESMExports();
-  assert.equal(await takeDataFolder(folder, async () => 'unshown'), 'came-forward');
+  assert.equal(await takeDataFolder(folder, async () => 'unshown', besideRunIn(folder)), 'came-forward');
   endAnswers();
   letGo?.();
 });

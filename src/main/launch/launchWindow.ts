@@ -3,6 +3,7 @@ import { dataPath } from '../../core/common/dataFolder.ts';
 import { resetMarkPath } from '../../core/reset/resetMarkPath.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import { programNoScreen, programNoScreenRun, runLinuxOnly } from '../../shared/i18n/messages.ts';
+import { besideRunOf } from '../beside/besideRun.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { FIRST_SIZE } from '../firstSize.ts';
 import { dueHandOver } from '../handOver/dueHandOver.ts';
@@ -52,14 +53,15 @@ export async function launchWindow(program: Program): Promise<number> {
     const { refuseFolder } = await import('./runWindow.ts');
     return refuseFolder(refusal, headless);
   }
-  const letGo = holdDataFolder(dir);
+  const beside = await besideRunOf(program);
+  const letGo = beside.isAwaited ? undefined : holdDataFolder(dir);
   const switches = [...engineSwitches(args), ...(lastTheme(dir) === 'dark' ? [DARK_SWITCH] : [])];
   const browser = { profile: dataPath(dir, 'browser'), headless, env, platform, switches };
   const launched = letGo
     ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window', switches), FIRST_SIZE)
     : null;
   const { runWindow } = await import('./runWindow.ts');
-  return runWindow({ program, privacy, letGo, browser, launched, signalled });
+  return runWindow({ program, privacy, letGo, beside, browser, launched, signalled });
 }
 
 /** What stood on the command line for the browser, such as which display system to draw on. */

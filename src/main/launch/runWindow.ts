@@ -5,6 +5,8 @@ import { clearPrivateTemp, type DataFolderPrivacy } from '../../core/storage/dat
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { programWindowLost } from '../../shared/i18n/messages.ts';
+import { besideCommand } from '../beside/besideCommand.ts';
+import type { AwaitedRun } from '../beside/besideRun.ts';
 import { openOnScreen } from '../host/openOnScreen.ts';
 import { type OpenedApp, openApp } from '../openApp.ts';
 import { PAGES_FOLDER } from '../pageFiles.ts';
@@ -19,7 +21,7 @@ import type { MessageBox, WebView } from '../webview/webview.ts';
 import { lastTheme } from '../windowTheme.ts';
 import type { FolderRefusal } from './judgeDataFolder.ts';
 import { askPersonWord, oneWordAtATime, wordProfilePrivate } from './personWord.ts';
-import { type TellPerson, takeDataFolder } from './takeDataFolder.ts';
+import { type TellPerson, takeBeside, takeDataFolder } from './takeDataFolder.ts';
 import { answerLaunches } from './windowAsks.ts';
 
 /** What a launch has settled before the program is loaded. */
@@ -28,6 +30,7 @@ export interface SettledLaunch {
   readonly privacy: DataFolderPrivacy | undefined;
   /** Lets the data folder go; absent where somebody else holds it. */
   readonly letGo: (() => void) | undefined;
+  readonly beside: AwaitedRun;
   readonly browser: LaunchOptions;
   /** The browser that is on its way, where the folder was free. */
   readonly launched: LaunchedBrowser | null;
@@ -37,25 +40,27 @@ export interface SettledLaunch {
 
 /** Runs the app with its window until the person closes it, and answers the exit code. */
 export async function runWindow(launch: SettledLaunch): Promise<number> {
-  const { program, privacy, browser, launched, signalled } = launch;
+  const { program, privacy, beside, browser, launched, signalled } = launch;
   const { dir } = dataFolderOf(program);
   const taken = launch.letGo ?? (await Promise.race([takeHeldFolder(launch), signalled]));
   if (taken === null || taken === 'came-forward') return 0;
   if (taken === 'left') return refuse(RUN_WORDS.alreadyOpen(dir));
-  if (privacy?.temp) clearPrivateTemp(privacy.temp);
+  const isBeside = typeof taken === 'object';
+  if (privacy?.temp && !isBeside) clearPrivateTemp(privacy.temp);
 
   const webView = new ChromiumWebView({
     ...browser,
     launched,
     log: (line) => console.error(`[window] ${withSources(line, PAGES_FOLDER)}`),
   });
-  const endAsks = answerLaunches(dir, () => void webView.windows[0]?.show());
+  const endAsks = answerLaunches(isBeside ? beside.folder : dir, () => void webView.windows[0]?.show());
   let end: WindowEnd;
   try {
-    end = await runWithWindow(webView, program, signalled);
+    end = await runWithWindow(webView, program, signalled, isBeside);
   } finally {
     endAsks();
-    taken();
+    if (isBeside) taken.letGoBeside();
+    else taken();
   }
   const { exitCode, relaunch, complaint } = end;
   if (complaint && !browser.headless) {
@@ -86,6 +91,7 @@ async function runWithWindow(
   webView: WebView,
   program: Program,
   signalled: Promise<null>,
+  isBeside: boolean,
 ): Promise<WindowEnd> {
   const lost = new Promise<string>((resolve) => {
     webView.onLost((reason) => resolve(programWindowLost({ reason })));
@@ -125,6 +131,7 @@ async function runWithWindow(
       pages: PAGES_FOLDER,
       theme,
       voice,
+      ...(isBeside && { beside: besideCommand(program) }),
     });
   } catch (error) {
     return { exitCode: isStopped ? 0 : refuse([errorWords(error)]) };
@@ -138,11 +145,11 @@ async function runWithWindow(
   return end ? { exitCode: 0, relaunch: end } : { exitCode: 0 };
 }
 
-function takeHeldFolder({ program, privacy, browser }: SettledLaunch) {
+function takeHeldFolder({ program, privacy, browser, beside }: SettledLaunch) {
   const { dir } = dataFolderOf(program);
   const wordsFolder = wordProfilePrivate(browser.platform, privacy) ? dir : null;
   const tell = browser.headless ? async () => 'unshown' as const : personTeller(program, wordsFolder);
-  return takeDataFolder(dir, tell);
+  return beside.isAwaited ? takeBeside(beside.folder, tell) : takeDataFolder(dir, tell, beside);
 }
 
 /** Says words through copies of this program, one at a time. */

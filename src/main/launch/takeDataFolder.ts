@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { makeOwnerOnlyFolder } from '../../core/common/ownerOnlyFile.ts';
 import { commandPipeHeld, commandPipeName } from '../run/commandPipe.ts';
 import { runningByCommand } from '../run/runRecords.ts';
 import { holdDataFolder, lockHolder } from './folderLock.ts';
@@ -19,14 +20,28 @@ const STALE_CHECK_MS = 250;
 /** A window that has just taken the folder says so a moment later, and one that is well answers at once. */
 const WINDOW_WAIT_MS = 1_500;
 
+/** What a launch may do with a folder that a command run holds. */
+export interface BesideRun {
+  /** What the one window beside a run holds. */
+  readonly folder: string;
+  /** The captain wants the app itself, in place of the run. */
+  readonly startsHere: boolean;
+}
+
+/** A window is to open beside the command run that holds the data folder. */
+export interface TakenBeside {
+  readonly letGoBeside: () => void;
+}
+
 /**
- * Takes the data folder for a window, and answers what lets it go. Otherwise the launch is to end: the window that is
- * open came forward, or the folder is left to whoever holds it.
+ * Takes the data folder for a window, and answers what lets it go; or the place beside the command run that holds it.
+ * Otherwise the launch is to end: the window that is open came forward, or the folder is left to whoever holds it.
  */
 export async function takeDataFolder(
   folder: string,
   tell: TellPerson,
-): Promise<(() => void) | 'came-forward' | 'left'> {
+  beside: BesideRun,
+): Promise<(() => void) | TakenBeside | 'came-forward' | 'left'> {
   for (;;) {
     const letGo = holdDataFolder(folder);
     if (letGo !== undefined) return letGo;
@@ -36,9 +51,22 @@ export async function takeDataFolder(
     } else if (holder === 'free') {
       // Whoever only looks into the lock can hold it up as well.
       await delay(LOOK_MS);
+    } else if (holder === 'run' && !beside.startsHere) {
+      return takeBeside(beside.folder, tell);
     } else if (!(await opensOnceClosed(folder, tell))) {
       return 'left';
     }
+  }
+}
+
+/** Takes the place of the window beside a command run, or has the one that is there come forward. */
+export async function takeBeside(folder: string, tell: TellPerson): Promise<TakenBeside | 'came-forward'> {
+  makeOwnerOnlyFolder(folder);
+  for (;;) {
+    const letGoBeside = holdDataFolder(folder);
+    if (letGoBeside) return { letGoBeside };
+    if (heldByWindow(folder) && (await comesForward(folder, tell))) return 'came-forward';
+    await delay(LOOK_MS);
   }
 }
 

@@ -52,7 +52,6 @@ export function watchRunStop({ folder, run, periodMs, readsAnyStop, stop }: RunS
  * Asks the command run that holds the folder to stop; false when none does. A run that is named is asked through the
  * folder, since a signal could reach whatever took its number.
  */
-// Waits for a window beside a command run.
 export function stopRunningCommand(
   folder: string,
   isAlive: (pid: number) => boolean = processAlive,
