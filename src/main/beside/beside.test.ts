@@ -83,7 +83,6 @@ async function besideWindow(t: TestContext, first: RunStatus) {
     return door;
   };
   const world = { status: first, build: 'first', now: AT, atLogin: false };
-  const heard: string[] = [];
   const opened: string[] = [];
   const relaunched: RelaunchOptions[] = [];
   const window = new BesideWindow({
@@ -98,8 +97,7 @@ async function besideWindow(t: TestContext, first: RunStatus) {
     installedBuild: () => world.build,
     readStatus: () => world.status,
     now: () => world.now,
-    tell: (channel) => heard.push(channel),
-    ...{ placeChanged: () => {}, speak: () => {} },
+    ...{ tell: () => {}, placeChanged: () => {}, speak: () => {} },
     openPage: async (url) => void opened.push(url),
     relaunch: (options) => void relaunched.push(options),
   });
@@ -113,7 +111,7 @@ async function besideWindow(t: TestContext, first: RunStatus) {
     const place = window.thisMac();
     return place.role === 'home' && place.command && `${place.command.state} ${place.command.ending}`;
   };
-  return { home, world, window, openDoor, until, notice, asked, heard, opened, relaunched };
+  return { home, world, window, openDoor, until, notice, asked, opened, relaunched };
 }
 
 test('a window follows the run beside it, and starts no steerwright that nobody asked for', async (t) => {

@@ -18,6 +18,8 @@ const PICTURE_VIEWER = late(
 const RAILS = late(async () => (await import('../../panels/startPanels.ts')).startPanels());
 const SETTINGS = late(async () => (await import('../../settings/SettingsScreen.tsx')).SettingsScreen);
 
+const COMMAND_NOTICE = late(async () => (await import('./CommandStoppedNotice.tsx')).CommandStoppedNotice);
+
 /**
  * The window's frame. Each place holds the parts that are there, and takes no room without them. A part that the focus
  * can move to is marked `data-window-region`.
@@ -31,6 +33,10 @@ export function Window() {
   const PictureViewer = useLate(
     PICTURE_VIEWER,
     useShellStore((state) => state.viewedPictures !== null),
+  );
+  const CommandStoppedNotice = useLate(
+    COMMAND_NOTICE,
+    useShellStore(({ thisMac }) => thisMac.role === 'home' && thisMac.command !== undefined),
   );
   const wanted = useShellStore((state) => state.view);
   const SettingsScreen = useLate(SETTINGS, wanted === 'settings');
@@ -63,6 +69,7 @@ export function Window() {
       {view === 'settings' && SettingsScreen && <SettingsScreen />}
       {TaskSummary && <TaskSummary />}
       {PictureViewer && <PictureViewer />}
+      {CommandStoppedNotice && <CommandStoppedNotice />}
       <KeyHints />
       <CommandSearch />
     </div>

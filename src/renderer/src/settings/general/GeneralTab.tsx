@@ -12,12 +12,14 @@ import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SavedSwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
+import { useShellStore } from '../../state/shell.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
 import { DictationRows } from './DictationRows.tsx';
 import { PurgeRow } from './PurgeRow.tsx';
 import { ResetRow } from './ResetRow.tsx';
 import { SharingGroup } from './SharingGroup.tsx';
+import { StartAtLoginRow } from './StartAtLoginRow.tsx';
 import { YourPanelsRow } from './YourPanelsRow.tsx';
 
 export function GeneralTab() {
@@ -30,6 +32,7 @@ export function GeneralTab() {
 }
 
 function GeneralGroup() {
+  const isHome = useShellStore(({ thisMac }) => thisMac.role === 'home');
   return (
     <SettingGroup title={panelSettingsGeneral()}>
       <SteerwrightModelRow held={useSteerwrightSeat()} />
@@ -42,6 +45,7 @@ function GeneralGroup() {
       />
       <DictationRows />
       <YourPanelsRow />
+      {isHome && <StartAtLoginRow />}
       <VersionRow />
       <PurgeRow />
       <ResetRow />
