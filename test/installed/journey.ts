@@ -4,8 +4,9 @@
 
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { appendFileSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { makeReleases } from './releases.ts';
 import { RunningApp } from './runningApp.ts';
 import {
@@ -16,6 +17,8 @@ import {
   personAnswers,
   startSystem,
 } from './throwawayMachine.ts';
+
+const FOLDER = join(HOME, '.config/ambrovex');
 
 const reason = missing();
 if (reason) {
@@ -40,27 +43,50 @@ async function live(): Promise<void> {
   const step = (words: string) =>
     console.log(`${((performance.now() - at) / 1000).toFixed(1).padStart(6)} s  ${words}`);
   const first = releases.build('0.1.0');
-  releases.build('0.2.0');
+  const second = releases.build('0.2.0');
   step('two versions are built');
   execFileSync('apt-get', ['install', '--yes', '--no-install-recommends', first], { stdio: 'ignore' });
   step('the first one is installed');
 
   asPerson(['ambrovex', '--headless', '--no-sandbox']);
-  const app = new RunningApp(join(HOME, '.config/ambrovex'));
+  const app = new RunningApp(FOLDER);
   await app.runs('0.1.0');
   step('its window is open');
-  releases.publish('0.1.0');
-  assert.equal((await app.ask('amx:update:check', [])).updateAvailable, false);
-  releases.publish('0.2.0');
-  const offered = await app.ask('amx:update:check', []);
-  assert.deepEqual(offered.install, { asksPassword: true, restarts: true }, JSON.stringify(offered));
   const install = async () => {
+    const { updateAvailable, install: how } = await app.ask('amx:update:check', []);
+    assert.deepEqual([updateAvailable, how], [true, { asksPassword: true, restarts: true }]);
     const answer = await app.ask('amx:update:install', []);
+    step(answer.ok ? 'installs' : answer.problem);
     return answer.ok ? 'ok' : answer.problem;
   };
+  releases.publish('0.1.0');
+  assert.equal((await app.ask('amx:update:check', [])).updateAvailable, false);
+
+  personAnswers('yes');
+  appendFileSync(releases.publish('0.1.1', readFileSync(second)), 'more');
+  assert.match(await install(), /not what was published/);
+  const forged = readFileSync(second);
+  forged[forged.length - 1] = (forged.at(-1) ?? 0) ^ 1;
+  releases.publish('0.1.2', forged);
+  assert.match(await install(), /no release of Ambrovex/);
+  releases.publish('0.1.3', readFileSync(first));
+  assert.match(await install(), /not newer/);
+  releases.publish('0.2.0');
+  releases.line.package = 'cut';
+  assert.match(await install(), /stopped before it finished/);
+  releases.line.package = 'held';
+  const late = install();
+  while ((await app.ask('amx:update:status', [])).phase !== 'downloading') await sleep(20);
+  await app.ask('amx:update:later', []);
+  assert.match(await late, /waits for later/);
+  releases.line.package = 'whole';
+  personAnswers('not_handled');
   assert.match(await install(), /in a terminal: sudo \/usr\/lib\/ambrovex\/install-update \//);
   personAnswers('no');
   assert.match(await install(), /password was not given/);
+  await app.runs('0.1.0');
+  step('whatever was no release, or not wanted, left the first version at work');
+
   personAnswers('yes');
   assert.equal(await install(), 'ok');
   step('the update is allowed');
