@@ -15,6 +15,7 @@ import { githubCli } from './github/githubCli.ts';
 import { createGitHubSignIn, githubOAuthBaseUrl } from './github/githubSignIn.ts';
 import { createGitHubServer } from './github/githubUser.ts';
 import { gitlabApiBaseFor, gitlabApiBaseUrl } from './gitlab/gitlabApiBase.ts';
+import { createGitLabSignIn } from './gitlab/gitlabSignIn.ts';
 import { createGitLabServer } from './gitlab/gitlabUser.ts';
 import { HomeForges } from './homeForges.ts';
 import { ForgeSignIns } from './signIns/forgeSignIns.ts';
@@ -41,6 +42,7 @@ export function createForges({ host, paths, ticker: { now }, events, namingRule,
   };
   const clientId = settingFrom(process.env, 'GITHUB_CLIENT_ID');
   const github = { apiBaseUrl: endpoints.github, oauthBaseUrl: githubOAuthBaseUrl(packaged, process.env) };
+  const gitlab = createGitLabServer({ apiBaseFor: (address) => gitlabApiBaseFor(address, endpoints) });
   const store = new ForgeSignInStore(dataPath(paths.userData, 'forges'));
   const forgeSignIns: ForgeSignIns = new ForgeSignIns({
     store,
@@ -48,12 +50,13 @@ export function createForges({ host, paths, ticker: { now }, events, namingRule,
     providers: clientId ? [createGitHubSignIn({ ...github, clientId })] : [],
     servers: {
       github: createGitHubServer(endpoints),
-      gitlab: createGitLabServer({ apiBaseFor: (address) => gitlabApiBaseFor(address, endpoints) }),
+      gitlab,
       bitbucket: createBitbucketServer({
         apiBaseFor: () => endpoints.bitbucket,
         dataCenterBaseFor: (address) => `https://${address}`,
       }),
     },
+    applications: { gitlab: createGitLabSignIn({ server: gitlab }) },
     cli: githubCli,
     push(view) {
       signGitIn();

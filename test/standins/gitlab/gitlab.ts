@@ -3,6 +3,7 @@ import type { NewProject } from '../hosts/hostedRepository.ts';
 import { KeyedHost } from '../hosts/keyedHost.ts';
 import type { HostRequest } from '../hosts/loopbackHost.ts';
 import { HostedProject } from './hostedProject.ts';
+import { HostedSignIns } from './hostedSignIns.ts';
 import { missing, ROUTES, refused, type Server, STORAGE } from './routes.ts';
 
 const API = '/api/v4';
@@ -14,6 +15,7 @@ const API = '/api/v4';
 export class GitLab extends KeyedHost<HostedProject> implements Server {
   readonly host: string;
   readonly hasStorage: boolean;
+  readonly signIns = new HostedSignIns((login, key) => void this.account(login, key));
 
   private constructor(host: string) {
     super();
@@ -39,6 +41,8 @@ export class GitLab extends KeyedHost<HostedProject> implements Server {
     if (host === STORAGE) return this.#stored(url, headers.authorization);
     const told = { 'x-request-id': crypto.randomUUID(), 'ratelimit-remaining': '1999' };
     const login = this.loginOf(this.keyOf(request));
+    const signIn = this.signIns.answer(url.pathname, new URLSearchParams(request.body));
+    if (signIn) return signIn;
     if (!url.pathname.startsWith(`${API}/`)) return missing();
     if (login === undefined) return { ...refused(401, '401 Unauthorized'), headers: told };
     const given = this.routed(ROUTES, this, login, url.pathname.slice(API.length), request);

@@ -6,11 +6,17 @@ import {
   publicHostOf,
 } from '../../../shared/forge/forgeKinds.ts';
 import { forgePlace, hostOfAddress } from '../../../shared/forge/forgeOf.ts';
-import { forgesKindMissing, forgesUnavailable } from '../../../shared/i18n/messages.ts';
+import { forgesKindMissing, forgesNotServer, forgesUnavailable } from '../../../shared/i18n/messages.ts';
 import type { ForgeSignInState, ForgesView } from '../../../shared/records/forges.ts';
 import type { GitHubCli } from '../github/githubCli.ts';
 import { KeptSignIns, lastingFields } from './keptSignIns.ts';
-import type { DeviceCode, ForgeServerSignIn, ForgeSignInProvider, WhoAmI } from './signInProvider.ts';
+import type {
+  DeviceCode,
+  ForgeApplicationSignIn,
+  ForgeServerSignIn,
+  ForgeSignInProvider,
+  WhoAmI,
+} from './signInProvider.ts';
 import { type ForgeSignInStore, hostNameOf, type SavedSignIn, sentToken } from './signInStore.ts';
 
 /** What a person types in place of an address for a token that is nobody's own. */
@@ -24,6 +30,8 @@ export interface ForgeSignInsOptions {
   readonly providers: readonly ForgeSignInProvider[];
   /** How the hosts of a kind take a key. */
   readonly servers: Readonly<Partial<Record<ForgeKind, ForgeServerSignIn>>>;
+  /** How the hosts of a kind let the person's own application in. */
+  readonly applications?: Readonly<Partial<Record<ForgeKind, ForgeApplicationSignIn>>>;
   readonly cli: GitHubCli;
   /** Hears how things stand after every change. */
   readonly push: (view: ForgesView) => void;
@@ -37,8 +45,19 @@ export interface ForgeSignInFlow {
   readonly showCode: (code: DeviceCode & { readonly expiresAt: number }) => void;
 }
 
-/** By a code that is typed on the host's page, through the host's own command-line program, or with a pasted key. */
-export type ForgeSignInWay = 'code' | 'program' | 'key';
+/**
+ * By a code that is typed on the host's page, through an application of the person's own there or the app's, through the
+ * host's own command-line program, or with a pasted key.
+ */
+export type ForgeSignInWay = 'code' | 'program' | 'key' | 'browser';
+
+export interface ForgeBrowserSignIn {
+  readonly kind?: ForgeKind | undefined;
+  /** The host's name, or any address there. */
+  readonly address: string;
+  /** Of the application that the person made on the host. */
+  readonly applicationId: string;
+}
 
 export interface ForgeKeySignIn {
   /** Needed only for a host that isn't known. */
@@ -142,9 +161,41 @@ export class ForgeSignIns {
   }
 
   /** Signs in to a public host by a code that the person types on its page. */
-  async signInWithCode(host: string, { showCode, stopped }: ForgeSignInFlow): Promise<void> {
+  async signInWithCode(host: string, flow: ForgeSignInFlow): Promise<void> {
     const provider = this.#providerOf(hostNameOf(host));
     if (provider === undefined) throw new Error(forgesKindMissing({ host: placeOf(host) }));
+    const { applicationId, kind, gitUser } = this.#options.store.read(hostNameOf(host)) ?? {};
+    const own = { applicationId, ...(kind && { kind }), ...(gitUser && { gitUser }) };
+    await this.#signInOn(provider, flow, applicationId === undefined ? {} : own);
+  }
+
+  /** The same on any host of a kind, through an application that the person made there. */
+  async signInWithBrowser(
+    { kind: told, address, applicationId }: ForgeBrowserSignIn,
+    flow: ForgeSignInFlow,
+  ): Promise<void> {
+    const given = hostIn(address);
+    const host = hostNameOf(given);
+    const kind = this.#kindOf(host, told);
+    const application = kind && this.#options.applications?.[kind];
+    const server = kind && this.#options.servers[kind]?.signIn(given);
+    if (!application || !server) throw new Error(forgesKindMissing({ host: placeOf(host) }));
+    if (kindOfHost(host, this.knownHosts()) === undefined && !(await server.isThere())) {
+      throw new Error(forgesNotServer({ host: placeOf(host) }));
+    }
+    const id = applicationId.trim();
+    await this.#signInOn(application(given, id), flow, {
+      applicationId: id,
+      ...(kindOfHost(host) === undefined && { kind }),
+      ...(server.gitUser && { gitUser: server.gitUser }),
+    });
+  }
+
+  async #signInOn(
+    provider: ForgeSignInProvider,
+    { showCode, stopped }: ForgeSignInFlow,
+    fields: Partial<SavedSignIn>,
+  ): Promise<void> {
     const code = await provider.start();
     stopped.throwIfAborted();
     showCode({ ...code, expiresAt: this.#now() + code.lifeMs });
@@ -157,7 +208,7 @@ export class ForgeSignIns {
     const lasting = lastingFields(answer, grantedAt);
     this.#kept.keep(
       provider.host,
-      { ...lasting, scopes: [...answer.scopes], login, createdAt: grantedAt },
+      { ...fields, ...lasting, scopes: [...answer.scopes], login, createdAt: grantedAt },
       status,
     );
   }
@@ -217,12 +268,13 @@ export class ForgeSignIns {
 
   /** How a host can be signed in to here; the kind is for one that isn't known. */
   waysOf(host: string, given?: ForgeKind): readonly ForgeSignInWay[] {
-    const { cli, servers } = this.#options;
+    const { applications = {}, cli, servers } = this.#options;
     const kind = this.#kindOf(host, given);
     return [
       ...(this.#providerOf(host) ? (['code'] as const) : []),
       ...(kind === 'github' && cli.find() !== undefined ? (['program'] as const) : []),
       ...(kind && servers[kind] ? (['key'] as const) : []),
+      ...(kind && applications[kind] ? (['browser'] as const) : []),
     ];
   }
 
@@ -284,7 +336,12 @@ export class ForgeSignIns {
   }
 
   #providerOf(host: string): ForgeSignInProvider | undefined {
-    return this.#options.providers.find((provider) => provider.host === host);
+    const { applications = {}, providers, store } = this.#options;
+    const { applicationId, kind = kindOfHost(host) } = store.read(host) ?? {};
+    const own = applicationId !== undefined && kind && applications[kind];
+    return own
+      ? own(this.addressOf(host), applicationId)
+      : providers.find((provider) => provider.host === host);
   }
 
   #whoAmI(host: string, token: string, kind = kindOfHost(host)): Promise<WhoAmI> | undefined {

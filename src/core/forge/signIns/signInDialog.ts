@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ForgeKind } from '../../../shared/forge/forgeKinds.ts';
 import { forgePlace } from '../../../shared/forge/forgeOf.ts';
 import {
+  forgesAskApplication,
   forgesAskEmail,
   forgesAskKey,
   forgesEnterCode,
@@ -11,18 +12,20 @@ import {
   forgesProgramMissing,
   forgesProgramRefused,
   forgesProgramSignedOut,
+  forgesWayBrowser,
   forgesWayCode,
   forgesWayKey,
   forgesWayProgram,
   forgesWays,
 } from '../../../shared/i18n/messages.ts';
 import type { AuthInteractionBridge } from '../../accounts/signIns.ts';
-import { type ForgeSignIns, type ForgeSignInWay, hostIn } from './forgeSignIns.ts';
+import { type ForgeSignInFlow, type ForgeSignIns, type ForgeSignInWay, hostIn } from './forgeSignIns.ts';
 
 const WAY_WORDS: Readonly<Record<ForgeSignInWay, () => string>> = {
   code: forgesWayCode,
   program: forgesWayProgram,
   key: forgesWayKey,
+  browser: forgesWayBrowser,
 };
 
 /** Signs in to a host with whoever asked for it, in the way that they choose. What goes wrong is thrown in words for them. */
@@ -43,14 +46,23 @@ export async function signInToHost(
     ways.length === 1
       ? only
       : await person.prompt({ ...ask(), kind: 'select', message: forgesWays({ host: place }), options });
-  if (way === 'code') {
-    await signIns.signInWithCode(host, {
-      stopped: person.stopped,
-      showCode({ userCode, verificationUri: url, expiresAt }) {
-        const message = forgesEnterCode({ host: new URL(url).host });
-        person.notify({ ...told, kind: 'device_code', message, userCode, url, expiresAt });
-      },
-    });
+  const flow: ForgeSignInFlow = {
+    stopped: person.stopped,
+    showCode({ userCode, verificationUri: url, expiresAt }) {
+      const message = forgesEnterCode({ host: new URL(url).host });
+      person.notify({ ...told, kind: 'device_code', message, userCode, url, expiresAt });
+    },
+  };
+  if (way === 'code') await signIns.signInWithCode(host, flow);
+  else if (way === 'browser') {
+    const page = `https://${host}`;
+    const message = forgesAskApplication({ host: place, address: `${page}/oauth/device` });
+    person.notify({ ...told, kind: 'auth_url', message, url: `${page}/-/user_settings/applications` });
+    let applicationId = '';
+    while (applicationId.trim() === '') {
+      applicationId = await person.prompt({ ...ask(), kind: 'text', message });
+    }
+    await signIns.signInWithBrowser({ kind, address: host, applicationId }, flow);
   } else if (way === 'program') {
     const result = await signIns.signInWithCli(host);
     if (result.ok) return;

@@ -46,6 +46,9 @@ export interface ForgeSignInProvider {
   renew(refreshToken: string): Promise<Renewal>;
 }
 
+/** Signs in to any host of a kind through an application that the person made there. */
+export type ForgeApplicationSignIn = (address: string, applicationId: string) => ForgeSignInProvider;
+
 /** The hosts of one kind, each of which takes a key. */
 export interface ForgeServerSignIn {
   signIn(host: string): {

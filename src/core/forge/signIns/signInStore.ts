@@ -25,6 +25,8 @@ const savedSignInSchema = z.object({
   way: z.literal('cli').optional(),
   /** The command-line program that answers the token. */
   program: z.string().optional(),
+  /** The person's own application on the host, through which a sign-in is renewed. */
+  applicationId: z.string().optional(),
   /** The name that git gives with the token; by default the login. */
   gitUser: z.string().optional(),
   /** The address of the account, where the API takes the token only with it. */

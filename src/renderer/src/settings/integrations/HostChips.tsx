@@ -1,5 +1,7 @@
+import { useState } from 'react';
 import {
   settingsIntegrationsHostConnecting,
+  settingsIntegrationsHostOwn,
   settingsIntegrationsHostSignIn,
   settingsIntegrationsHosts,
   settingsIntegrationsHostsLine,
@@ -10,12 +12,16 @@ import { connecting, useConnectStep } from '../../accounts/pageConnecting.ts';
 import { Button } from '../../design/index.ts';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { useForges, useHostArrival } from '../projects/useForges.ts';
+import { OwnHostForm } from './OwnHostForm.tsx';
+import { useFocusBack } from './useFocusBack.ts';
 
 /** The code hosts that nobody is signed in to here. */
 export function HostChips() {
   const { forges, error } = useForges();
   const { signIn } = useConnectStep();
   useHostArrival();
+  const [isOwn, setOwn] = useState(false);
+  const opener = useFocusBack<HTMLButtonElement>(isOwn);
   if (forges === null) return null;
   const isSignedIn = (host: string) => forges.signIns.some((one) => one.host === host);
   const target = signIn?.target.type === 'code-host' ? signIn.target.providerId : undefined;
@@ -25,7 +31,13 @@ export function HostChips() {
       title={settingsIntegrationsHosts()}
       line={settingsIntegrationsHostsLine()}
       error={error}
-      below={target !== undefined && !isSignedIn(target) && <ConnectAside />}
+      below={
+        isOwn ? (
+          <OwnHostForm servers={forges.servers} onClose={() => setOwn(false)} />
+        ) : (
+          target !== undefined && !isSignedIn(target) && <ConnectAside />
+        )
+      }
     >
       {forges.hosts
         .filter(({ host }) => !isSignedIn(host))
@@ -37,6 +49,11 @@ export function HostChips() {
             onConnect={() => connecting.signInToHost(one.host)}
           />
         ))}
+      {!isOwn && forges.servers.length > 0 && (
+        <Button ref={opener} size="sm" variant="ghost" data-own-host-add onClick={() => setOwn(true)}>
+          {settingsIntegrationsHostOwn()}
+        </Button>
+      )}
     </SettingRow>
   );
 }
