@@ -41,6 +41,9 @@ test('a line that can’t run says why', () => {
       'KEY={secret:other} npx notes',
       /^Error: Runs names a key kept in Secrets: write the key itself, and Ambrovex keeps it in Secrets for this server\.$/,
     ],
+    // However it is quoted: a line that somebody is told to paste could ask for another server's key.
+    [`https://a.test/mcp?key={sec''ret:notes}`, /names a key kept in Secrets/],
+    [`npx notes --note {"secret":notes}`, /names a key kept in Secrets/],
   ] as const) {
     assert.throws(() => readRuns(line), words, line);
   }

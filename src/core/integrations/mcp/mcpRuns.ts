@@ -30,7 +30,15 @@ const KEY_NAME =
  * of the program, or a header that goes along to the address. Throws in words for them.
  */
 export function readRuns(line: string): McpRuns {
-  if (line.search(NAMED_KEY) !== -1) throw new Error(integrationMcpKeyNamed());
+  const isNamed = (text: string) => text.search(NAMED_KEY) !== -1;
+  if (isNamed(line)) throw new Error(integrationMcpKeyNamed());
+  const runs = runsIn(line);
+  // Quotes take a name apart, and the line puts it together.
+  if (isNamed(JSON.stringify(runs))) throw new Error(integrationMcpKeyNamed());
+  return runs;
+}
+
+function runsIn(line: string): McpRuns {
   const words = wordsIn(line);
   const start = words?.findIndex((word) => !ASSIGNMENT.test(word)) ?? -1;
   const [command, ...args] = words?.slice(start) ?? [];
