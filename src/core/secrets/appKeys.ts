@@ -38,7 +38,7 @@ export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
     },
     programKeys: async () => {
       const opened = await owner.ready();
-      if (typeof opened === 'string') return [];
+      if (typeof opened === 'string') return LATER.has(opened) ? undefined : [];
       const entries = opened.secrets.vault.entries();
       return entries.filter(({ keptFor }) => keptFor === 'program').map(({ ref }) => ref);
     },

@@ -50,8 +50,8 @@ export interface AppKeys {
   ): Promise<string | undefined>;
   /** False while the store is locked: then it is still there. */
   forgetHidden(ref: string): Promise<boolean>;
-  /** The references that are kept for programs. */
-  programKeys(): Promise<readonly string[]>;
+  /** The references that are kept for programs; nothing while the store is locked. */
+  programKeys(): Promise<readonly string[] | undefined>;
   /** Gives a kept value out for `purpose`, which the history tells. "gone" is for good, "locked" isn't. */
   release(ref: string, purpose: string, reason?: string): Promise<ReleasedKey>;
 }

@@ -81,6 +81,8 @@ export class McpIntegration implements IntegrationBinding {
   readonly #changes = new Listeners<[]>();
   /** The ids of servers that are being added. */
   readonly #adding = new Set<string>();
+  /** What this run has put into Secrets. */
+  readonly #ownKeys = new Set<string>();
 
   constructor(host: McpIntegrationHost) {
     this.#host = host;
@@ -108,7 +110,10 @@ export class McpIntegration implements IntegrationBinding {
     const name = oneLine(typed.name);
     const line = readRuns(typed.runs);
     const network = 'url' in line ? await this.#networkOf(name, line.url) : undefined;
-    const runs = await keepLineKeys(this.#host.keys, name, line);
+    const runs = await keepLineKeys(this.#host.keys, { name, runs: line }, (ref) => {
+      this.#ownKeys.add(ref);
+      this.#store.noteLooseKey(ref);
+    });
     const id = this.#freeId(name);
     this.#adding.add(id);
     const server = this.#serve(
@@ -127,7 +132,7 @@ export class McpIntegration implements IntegrationBinding {
     } catch (error) {
       void server.link.stop().catch(() => {});
       await settled('sign-in', this.#signIns.forget(id, name, network ?? 'public'));
-      await settled('keys', forgetLineKeys(this.#host.keys, runs));
+      await settled('keys', this.#forgetKeys(keysNamedIn(runs)));
       throw error;
     } finally {
       this.#adding.delete(id);
@@ -178,7 +183,7 @@ export class McpIntegration implements IntegrationBinding {
     this.#changes.tell();
     const { name = id, server } = line ?? {};
     await settled('sign-in', this.#signIns.forget(id, name, server?.network ?? 'public'));
-    if (server) await settled('keys', forgetLineKeys(this.#host.keys, server.runs));
+    if (server) await settled('keys', this.#forgetKeys(keysNamedIn(server.runs)));
   }
 
   async call(
@@ -220,10 +225,19 @@ export class McpIntegration implements IntegrationBinding {
   async moveKeys(): Promise<void> {
     if (this.#store.isUnreadable) return;
     await this.#signIns.forgetAllBut(new Set(this.#store.all().map(({ id }) => id)));
+    // An earlier run ended while it added a server, or found Secrets locked.
+    await this.#forgetKeys(this.#store.looseKeys().filter((ref) => !this.#ownKeys.has(ref)));
   }
 
   async close(): Promise<void> {
     await Promise.all([...this.#servers.values()].map(({ link }) => link.stop().catch(() => {})));
+  }
+
+  /** What Secrets can't forget now waits for the next launch. */
+  async #forgetKeys(refs: readonly string[]): Promise<void> {
+    if (refs.length === 0) return;
+    const areGone = await forgetLineKeys(this.#host.keys, refs);
+    if (areGone) this.#store.dropLooseKeys(refs);
   }
 
   #server(id: string): McpServer {
@@ -263,7 +277,7 @@ export class McpIntegration implements IntegrationBinding {
       if (found.endsAtProbe !== endsAtProbe) this.#save(server, { endsAtProbe: found.endsAtProbe });
       return found.connection;
     }
-    const kept = this.#signIns.for(id, name, network);
+    const kept = this.#signIns.for(id);
     const { resolve } = this.#host;
     return connectMcpAddress(
       {

@@ -4,12 +4,18 @@ import { IntegrationRefusal } from '../integrationBinding.ts';
 import { keysNamedIn, type McpRuns, withKeptKeys, withKeys } from './mcpRuns.ts';
 
 /** Keeps the keys that a server's line holds in Secrets, and answers the line as it is saved. When it fails, nothing stays kept. */
-export async function keepLineKeys(keys: AppKeys, name: string, runs: McpRuns): Promise<McpRuns> {
+export async function keepLineKeys(
+  keys: AppKeys,
+  { name, runs }: { readonly name: string; readonly runs: McpRuns },
+  /** Hears of each key before the next is kept. */
+  hears: (ref: string) => void,
+): Promise<McpRuns> {
   const kept: string[] = [];
   try {
     return await withKeptKeys(runs, async (value) => {
       const ref = await keepKey(keys, name, value, { keptFor: 'program' });
       kept.push(ref);
+      hears(ref);
       return ref;
     });
   } catch (error) {
@@ -59,15 +65,19 @@ export function textOf(bytes: Uint8Array): string {
   return value;
 }
 
-export async function forgetKeys(keys: AppKeys, refs: readonly string[]): Promise<void> {
-  for (const ref of refs) await keys.forgetHidden(ref);
+/** False while Secrets is locked: then some are still there. */
+export async function forgetKeys(keys: AppKeys, refs: readonly string[]): Promise<boolean> {
+  let areGone = true;
+  for (const ref of refs) areGone = (await keys.forgetHidden(ref)) && areGone;
+  return areGone;
 }
 
-/** Only those that Secrets still keeps for programs; while it can't list them, none. */
-export async function forgetLineKeys(keys: AppKeys, runs: McpRuns): Promise<void> {
-  const own = new Set(await keys.programKeys());
-  await forgetKeys(
+/** Only those that Secrets still keeps for programs; while it can't list them, none. False then, as above. */
+export async function forgetLineKeys(keys: AppKeys, refs: readonly string[]): Promise<boolean> {
+  const own = await keys.programKeys();
+  if (own === undefined) return false;
+  return forgetKeys(
     keys,
-    keysNamedIn(runs).filter((ref) => own.has(ref)),
+    refs.filter((ref) => own.includes(ref)),
   );
 }

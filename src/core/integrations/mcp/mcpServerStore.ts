@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import { RecordFile } from '../../common/recordFile.ts';
-import { mcpRunsSchema } from './mcpRuns.ts';
+import { keysNamedIn, mcpRunsSchema } from './mcpRuns.ts';
 
 const savedServerSchema = z.looseObject({
   id: z.string(),
@@ -35,12 +35,17 @@ export interface McpServerLine {
   readonly server?: McpSavedServer;
 }
 
-const fileSchema = z.object({ servers: z.array(z.looseObject({ id: z.string() })) });
-type Lines = z.infer<typeof fileSchema>['servers'];
+const fileSchema = z.object({
+  servers: z.array(z.looseObject({ id: z.string() })),
+  /** Where Secrets holds keys that no server has: of one that is being added, or was removed while Secrets was locked. */
+  looseKeys: z.array(z.string()).optional(),
+});
+type Saved = z.infer<typeof fileSchema>;
+type Lines = Saved['servers'];
 
 /** The MCP servers that the captain added, each with its keys' references in place of its keys. Only this writes the file. */
 export class McpServerStore {
-  readonly #file: RecordFile<z.infer<typeof fileSchema>>;
+  readonly #file: RecordFile<Saved>;
   #known: readonly McpServerLine[] | undefined;
 
   constructor(folder: string) {
@@ -61,21 +66,46 @@ export class McpServerStore {
     return this.all().find((line) => line.id === id)?.server;
   }
 
-  /** In the place of the server's earlier line, or after all others. */
+  /** In the place of the server's earlier line, or after all others. Its keys are its own from now on. */
   save(server: McpSavedServer): void {
-    const { servers } = this.#file.readSaved();
+    const { servers, looseKeys = [] } = this.#file.readSaved();
     const isKnown = servers.some(({ id }) => id === server.id);
-    this.#write(
-      isKnown ? servers.map((line) => (line.id === server.id ? server : line)) : [...servers, server],
-    );
+    const own = keysNamedIn(server.runs);
+    this.#write({
+      servers: isKnown
+        ? servers.map((line) => (line.id === server.id ? server : line))
+        : [...servers, server],
+      looseKeys: looseKeys.filter((ref) => !own.includes(ref)),
+    });
   }
 
+  /** A line that this build can't read names no key that it can be sure of. */
   remove(id: string): void {
-    this.#write(this.#file.readSaved().servers.filter((line) => line.id !== id));
+    const { servers, looseKeys = [] } = this.#file.readSaved();
+    const runs = this.find(id)?.runs;
+    this.#write({
+      servers: servers.filter((line) => line.id !== id),
+      looseKeys: [...looseKeys, ...(runs ? keysNamedIn(runs) : [])],
+    });
   }
 
-  #write(servers: Lines): void {
-    this.#file.write({ servers });
+  /** The keys in Secrets that no server has. */
+  looseKeys(): readonly string[] {
+    return this.#file.read().looseKeys ?? [];
+  }
+
+  noteLooseKey(ref: string): void {
+    const { servers, looseKeys = [] } = this.#file.readSaved();
+    this.#write({ servers, looseKeys: [...looseKeys, ref] });
+  }
+
+  dropLooseKeys(refs: readonly string[]): void {
+    const { servers, looseKeys = [] } = this.#file.readSaved();
+    this.#write({ servers, looseKeys: looseKeys.filter((ref) => !refs.includes(ref)) });
+  }
+
+  #write({ servers, looseKeys = [] }: Saved): void {
+    this.#file.write({ servers, ...(looseKeys.length > 0 && { looseKeys }) });
     this.#known = undefined;
   }
 }

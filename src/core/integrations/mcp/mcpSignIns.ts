@@ -77,8 +77,10 @@ export class McpSignIns {
   readonly #host: McpSignInsHost;
   readonly #store: McpSignInStore;
   readonly #access = new Map<string, AccessKey>();
-  /** New lasting keys that Secrets couldn't take yet. */
+  /** New lasting keys that Secrets couldn't take yet, by the references of those whose places they take. */
   readonly #unsaved = new Map<string, string>();
+  /** Some servers take a lasting key once, so all lines to one share the renewal. */
+  readonly #renewed = singleFlight((id: string) => this.#renew(id));
 
   constructor(host: McpSignInsHost) {
     this.#host = host;
@@ -124,7 +126,8 @@ export class McpSignIns {
     /** Whoever cancels until now gets nothing kept. */
     signal: AbortSignal,
   ): Promise<void> {
-    const before = this.#store.read()?.find((one) => one.id === id);
+    const own = this.#store.read()?.find((one) => one.id === id);
+    const before = own && removed(own);
     const kept: string[] = [];
     const keepHere = async (value: string | undefined) => {
       if (value === undefined) return undefined;
@@ -137,7 +140,11 @@ export class McpSignIns {
       const clientSecret = await keepHere(server.client.client_secret);
       signal.throwIfAborted();
       const saved = { ...savedForm(id, server, { key, clientSecret }), name, network };
-      this.#store.change((all) => [...all.filter((one) => one.id !== id), saved]);
+      this.#store.change((all) => [
+        ...all.filter((one) => one.id !== id),
+        ...(before ? [before] : []),
+        saved,
+      ]);
     } catch (error) {
       await forgetKeys(this.#host.keys, kept);
       throw error;
@@ -155,17 +162,16 @@ export class McpSignIns {
   }
 
   /** What a connection to the server signs its requests with, if it has a sign-in. */
-  for(id: string, name: string, network: Reach): NonNullable<McpAddress['signIn']> {
-    const renew = singleFlight(() => this.#renew(id, name, network));
+  for(id: string): NonNullable<McpAddress['signIn']> {
     return {
       key: async () => {
         const held = this.#access.get(id);
         if (held && held.until - RENEW_BEFORE_MS > this.#host.now()) return held.value;
         const isSignedIn = this.#store.read()?.some((one) => one.id === id);
-        return isSignedIn ? renew(id) : undefined;
+        return isSignedIn ? this.#renewed(id) : undefined;
       },
       renew: async () => {
-        await renew(id);
+        await this.#renewed(id);
       },
     };
   }
@@ -175,21 +181,21 @@ export class McpSignIns {
     const signIn = this.#store.read()?.find((one) => one.id === id);
     const access = this.#access.get(id)?.value;
     this.#access.delete(id);
-    this.#unsaved.delete(id);
     if (!signIn) return;
-    this.#store.change((all) => all.filter((one) => one.id !== id));
+    const left = removed(signIn);
+    this.#store.change((all) => [...all.filter((one) => one.id !== id), left]);
     const reason = `Ambrovex tells ${name} to forget the sign-in you removed.`;
-    await this.#end(signIn, { name, network, access, reason });
+    await this.#end(left, { name, network, access, reason });
   }
 
-  /** At launch: forgets the sign-ins whose servers are gone. An earlier build removed them, or Secrets was locked then. */
+  /** At launch: forgets the sign-ins whose servers are gone. An earlier build removed them, Secrets was locked, or the app ended. */
   async forgetAllBut(servers: ReadonlySet<string>): Promise<void> {
     for (const { id, name = id, network = 'public' } of this.#store.read() ?? []) {
       if (!servers.has(id)) await this.forget(id, name, network);
     }
   }
 
-  /** Tells the server to forget the keys of a sign-in that is on no record any more. Secrets does so whatever came of that. */
+  /** Tells the server to forget the keys of a removed sign-in. Secrets does so whatever came of that, and then the record goes. */
   async #end(
     signIn: McpSavedSignIn,
     {
@@ -205,20 +211,20 @@ export class McpSignIns {
     },
   ): Promise<void> {
     const { keys } = this.#host;
-    const released = signIn.key === undefined ? undefined : await keys.release(signIn.key, name, reason);
-    if (released?.kind === 'locked') {
-      // The next launch goes on. No later server may come by this id.
-      this.#store.change((all) => [...all, { ...signIn, id: `removed ${randomId(8)}` }]);
-      return;
-    }
-    const lasting = released?.kind === 'value' ? textOf(released.bytes) : undefined;
+    const { key: ref } = signIn;
+    const released = ref === undefined ? undefined : await keys.release(ref, name, reason);
+    const saved = released?.kind === 'value' ? textOf(released.bytes) : undefined;
+    const lasting = ref === undefined ? undefined : (this.#unsaved.get(ref) ?? saved);
+    if (ref !== undefined) this.#unsaved.delete(ref);
     try {
       if (signIn.endpoints.revocation_endpoint === undefined) return;
       const server = await this.#serverOf(signIn, name);
       const fetch = checkedFetch({ reach: network, ...this.#resolves() });
       for (const key of [access, lasting]) if (key) await revokeKey(server, key, fetch);
     } finally {
-      await forgetKeys(keys, keysOf(signIn));
+      // While Secrets is locked, the record stays for the next launch.
+      const areGone = await forgetKeys(keys, keysOf(signIn));
+      if (areGone) this.#store.change((all) => all.filter(({ id }) => id !== signIn.id));
     }
   }
 
@@ -232,12 +238,13 @@ export class McpSignIns {
   }
 
   /** Throws a `McpError` alone: whatever asked for the key hasn't left. */
-  async #renew(id: string, name: string, network: Reach): Promise<string> {
+  async #renew(id: string): Promise<string> {
     const { keys } = this.#host;
     const signIn = this.#store.read()?.find((one) => one.id === id);
     this.#access.delete(id);
     if (signIn?.key === undefined) throw new McpError('sign-in', SIGN_IN_AGAIN);
-    const released = this.#unsaved.get(id) ?? (await readKey(keys, signIn.key, name));
+    const { name = id, network = 'public', key: ref } = signIn;
+    const released = this.#unsaved.get(ref) ?? (await readKey(keys, ref, name));
     if (released === undefined) {
       throw new McpError('unreachable', 'Secrets can not give out the key of this sign-in now.');
     }
@@ -245,12 +252,12 @@ export class McpSignIns {
     try {
       const fetch = checkedFetch({ reach: network, ...this.#resolves() });
       const renewed = await renewKeys(server, released, fetch);
-      if (!this.#holdsKey(signIn.key)) {
+      if (!this.#holdsKey(id, ref)) {
         await this.disown({ server, keys: renewed }, network);
         throw new McpError('sign-in', SIGN_IN_AGAIN);
       }
       this.#hold(id, renewed);
-      await this.#keepNew(id, name, signIn.key, renewed.lasting ?? this.#unsaved.get(id));
+      await this.#keepNew(signIn, ref, renewed.lasting ?? this.#unsaved.get(ref));
       return renewed.access;
     } catch (error) {
       if (error instanceof McpError) throw error;
@@ -260,19 +267,19 @@ export class McpSignIns {
   }
 
   /** The server may take the earlier lasting key no longer, so until Secrets has the new one, it stays here. */
-  async #keepNew(id: string, name: string, ref: string, lasting: string | undefined): Promise<void> {
+  async #keepNew({ id, name = id }: McpSavedSignIn, ref: string, lasting: string | undefined): Promise<void> {
     if (lasting === undefined) return;
-    this.#unsaved.set(id, lasting);
+    this.#unsaved.set(ref, lasting);
     const kept = await this.#host.keys
       .keepHidden(name, lasting, { keptFor: 'sign-in', replaces: ref })
       .catch(() => undefined);
-    if (kept !== undefined) this.#unsaved.delete(id);
+    if (kept !== undefined) this.#unsaved.delete(ref);
     // The captain may have removed the server meanwhile.
-    if (!this.#holdsKey(ref)) await this.#host.keys.forgetHidden(ref);
+    if (!this.#holdsKey(id, ref)) await this.#host.keys.forgetHidden(ref);
   }
 
-  #holdsKey(ref: string): boolean {
-    return this.#store.read()?.some(({ key }) => key === ref) === true;
+  #holdsKey(id: string, ref: string): boolean {
+    return this.#store.read()?.some((one) => one.id === id && one.key === ref) === true;
   }
 
   async #serverOf(signIn: McpSavedSignIn, name: string): Promise<SignInServer> {
@@ -332,6 +339,11 @@ const ENDPOINTS = [
   'registration_endpoint',
   'revocation_endpoint',
 ] as const;
+
+/** Stays on record under an id that no server ever has, until its keys are gone here and there. */
+function removed(signIn: McpSavedSignIn): McpSavedSignIn {
+  return { ...signIn, id: `removed ${randomId(8)}` };
+}
 
 function keysOf({ key, clientSecret }: McpSavedSignIn): readonly string[] {
   return [key, clientSecret].filter((ref) => ref !== undefined);
