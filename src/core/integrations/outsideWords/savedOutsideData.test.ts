@@ -148,6 +148,9 @@ function readEverywhere({
   db.prepare(`INSERT INTO placed_answers VALUES ('t1', 'c', ?)`).run(JSON.stringify({ text: words() }));
   // A kill cut off what would have stood in its place.
   write(join(crewmate, 'sessions', `.x.jsonl.${SESSION}.tmp`), words());
+  const copy = write(join(userData, 'before-source-run', 'steerwright.db'));
+  rmSync(copy);
+  db.exec(`VACUUM INTO '${copy}'`);
   store.set('tokyo', 'mails', [CANARY]);
 }
 

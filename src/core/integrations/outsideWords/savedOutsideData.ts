@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { DeletedWords } from '../../../shared/integrations/deletedWords.ts';
@@ -15,7 +15,9 @@ import { QueueOfOne } from '../../common/queueOfOne.ts';
 import type { Later, PlacedWords } from '../../placed/placedWords.ts';
 import { cleanConversation, type KeepsConversations } from '../../session/outsideWords/cleanConversation.ts';
 import { cleanSavedWords, textsToClean } from '../../session/outsideWords/cleanSavedWords.ts';
-import type { AppDatabase } from '../../storage/appDatabase.ts';
+import { AppDatabase } from '../../storage/appDatabase.ts';
+import { DATABASE_FILE } from '../../storage/compatibility.ts';
+import { SOURCE_RUN_COPY_DIR } from '../../storage/dataFolder/sourceRunCopy.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import type { DueReader, KeptWords, OutsideWordsStore } from '../../storage/outsideWordsStore.ts';
 import { cleanRecord } from '../../storage/recordWords.ts';
@@ -162,6 +164,7 @@ export class SavedOutsideData {
     try {
       await cleanSavedWords([overflow], all);
       await cleanRecord(db, all);
+      await this.#cleanKeptCopy(all);
     } catch (error) {
       console.error('[outside words] The saved record is cleaned later:', error);
       return false;
@@ -169,6 +172,19 @@ export class SavedOutsideData {
     if (!db.emptyJournal()) return false;
     for (const [{ reader }] of done) reads.gone(reader, at);
     return true;
+  }
+
+  /** A run from source leaves a copy of the record as it was before. */
+  async #cleanKeptCopy(due: DueWords): Promise<void> {
+    const path = dataPath(this.#host.paths.userData, SOURCE_RUN_COPY_DIR, DATABASE_FILE);
+    if (!existsSync(path)) return;
+    const copy = new AppDatabase(path);
+    try {
+      await cleanRecord(copy, due);
+      copy.emptyJournal();
+    } finally {
+      copy.close();
+    }
   }
 
   /** A conversation is closed for its visit, so none is begun where it would come to nothing. */
