@@ -64,14 +64,6 @@ export class OutsideWordsStore {
     }
   }
 
-  /** The files of a reader's that are still to go, by name. */
-  files(reader: string): readonly string[] {
-    const sql = 'SELECT name FROM outside_files WHERE reader = ? ORDER BY name';
-    return prepared(this.#db, sql)
-      .all(reader)
-      .map((row) => textColumn(row, 'name'));
-  }
-
   /** Everything that was noted has to go, whatever its age. */
   deleteAll(at: number): void {
     this.#db.transaction(() => {

@@ -183,6 +183,30 @@ test('words go from all that is saved within the hour after their term, and newe
   assert.doesNotMatch(readFileSync(newer, 'utf8'), /a newer mail/);
 });
 
+test('a file from outside goes in its own time, also while its crewmate is at work', async (t) => {
+  const { home, service, write, paths } = world(t);
+  const folder = crewmateHandoverDir(paths, 't1');
+  const save = (name: string) => {
+    service.noteFile('t1', name, 30);
+    write(join(folder, name), name);
+  };
+  save('first-0123456789abcdef.pdf');
+  home.now = START + 20 * DAY;
+  save('second-fedcba9876543210.pdf');
+  home.working.add('t1');
+  for (const [day, left] of [
+    [29, 2],
+    [30, 1],
+  ] as const) {
+    home.now = START + day * DAY + 2 * HOUR;
+    await service.sweep();
+    assert.equal(readdirSync(folder).length, left);
+  }
+  assert.deepEqual(readdirSync(folder), ['second-fedcba9876543210.pdf']);
+  assert.deepEqual(await service.deleteNow(), { conversations: 0, waiting: 1 });
+  assert.deepEqual(readdirSync(folder), []);
+});
+
 test("the captain's delete waits for whoever is at work, and takes nothing that was read after it", async (t) => {
   const at = world(t);
   const { home, service, holding, write, paths, store } = at;
