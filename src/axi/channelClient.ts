@@ -1,11 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
-import {
-  CHANNEL_KEY_VARIABLE,
-  type ChannelKey,
-  type ChannelReply,
-  channelKeySchema,
-} from '../shared/axi/channel.ts';
+import { CHANNEL_KEY_VARIABLE, type ChannelKey, type ChannelReply } from '../shared/axi/channel.ts';
+import { isRecord } from '../shared/common/isRecord.ts';
 
 /** Sends one request of this shell's task, and answers what came back. */
 export async function askChannel<Answer>(
@@ -49,10 +45,12 @@ const CUT_OFF = {
   code: 'FAILED',
 } as const;
 
-function keyIn(path: string | undefined): ChannelKey | undefined {
+function keyIn(path: string | undefined): Pick<ChannelKey, 'at' | 'key'> | undefined {
   if (!path) return;
   try {
-    return channelKeySchema.parse(JSON.parse(readFileSync(path, 'utf8')));
+    const saved: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const { at, key } = isRecord(saved) ? saved : {};
+    return typeof at === 'string' && typeof key === 'string' ? { at, key } : undefined;
   } catch {
     return;
   }

@@ -8,9 +8,8 @@ import {
   type ChannelAnswer,
   type ChannelKey,
   type ChannelReply,
-  type ChannelRequest,
-  channelRequestSchema,
 } from '../../shared/axi/channel.ts';
+import { type ChannelRequest, channelRequestSchema } from '../../shared/axi/channelRequest.ts';
 import { makeOwnerOnlyFolder, writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
 import { pathSegment } from '../common/pathSegment.ts';
 import type { HostChildProcess, HostChildSpawner } from '../host.ts';

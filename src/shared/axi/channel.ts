@@ -1,22 +1,4 @@
-import { z } from 'zod';
-
-/** What a task's command asks of the running app. Fields that are missing are read as empty by whoever serves the op. */
-export const channelRequestSchema = z.object({
-  /** Proves which task the command belongs to. */
-  key: z.string().max(256),
-  /** The word that was typed, such as "click". */
-  command: z.string().max(256),
-  op: z.string().max(128),
-  input: z.record(z.string(), z.unknown()).default({}),
-  /** The folder that the command's shell stood in. */
-  cwd: z.string().max(4096),
-  /** The command's own process. */
-  pid: z.int().optional(),
-  /** When its shell started, and how long that waits for an answer. */
-  startedAt: z.number().optional(),
-  capMs: z.number().optional(),
-});
-export type ChannelRequest = Readonly<z.infer<typeof channelRequestSchema>>;
+// Commands load this, and begin anew each time: it stays without what takes long to load.
 
 /** What most ops answer: something to print, or why there is nothing. */
 export interface ChannelAnswer {
@@ -37,8 +19,11 @@ export type ChannelReply<Answer = ChannelAnswer> =
   | { readonly kind: 'failed'; readonly text: string; readonly code: string };
 
 /** What a key file holds. */
-export const channelKeySchema = z.object({ at: z.string(), key: z.string(), version: z.string() });
-export type ChannelKey = Readonly<z.infer<typeof channelKeySchema>>;
+export interface ChannelKey {
+  readonly at: string;
+  readonly key: string;
+  readonly version: string;
+}
 
 /** Names the key file of a task in its shell. */
 export const CHANNEL_KEY_VARIABLE = 'AMBROVEX_AXI_KEY';
