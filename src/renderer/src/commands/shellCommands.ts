@@ -25,6 +25,7 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'settings.keyboard': ({ openSettings }) => openSettings('keyboard'),
   'settings.usage': ({ openSettings }) => openSettings('usage'),
   'settings.secrets': ({ openSettings }) => openSettings('secrets'),
+  'settings.integrations': ({ openSettings }) => openSettings('integrations'),
   'secrets.move-in': () => startSecretsMove(),
   'feedback.send': () => startFeedback(),
   'settings.automation': ({ openSettings }) => openSettings('automation'),
