@@ -17,10 +17,7 @@ import {
 } from './integrationBinding.ts';
 
 export interface CodeHostsHost {
-  readonly signIns: Pick<
-    ForgeSignIns,
-    'checkNow' | 'onHealthChange' | 'onSignedIn' | 'signOut' | 'stateOf' | 'view'
-  >;
+  readonly signIns: Pick<ForgeSignIns, 'checkNow' | 'onHealthChange' | 'onSignedIn' | 'signOut' | 'view'>;
   readonly github: () => GithubCalls;
   readonly now: () => number;
 }

@@ -9,6 +9,7 @@ import { TestTasks } from '../../../test/standins/testTasks.ts';
 import { fencedSpans } from '../../shared/outsideWords.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import { GitHubForge } from '../forge/github/githubForge.ts';
+import { IntegrationOutcomeUnknown } from '../integrations/integrationBinding.ts';
 import { type GatewayHost, GithubGatewayService } from './githubGatewayService.ts';
 import { waitingCalls } from './heldCalls.ts';
 
@@ -225,6 +226,8 @@ test('a write whose answer is lost is never sent again', async (t) => {
   assert.equal(sent().length, 1);
   github.meet(/acme\/web/, (carryOut) => void carryOut());
   assert.match(await gateway.writeForCrew('t', COMMENT), /may have taken effect/);
+  github.meet(/other\/app/, (carryOut) => void carryOut());
+  await assert.rejects(gateway.writeAccount(ELSEWHERE, 't'), IntegrationOutcomeUnknown);
 });
 
 test('a rerun is followed until it runs', async (t) => {
