@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { keptCode } from '../common/keptCode.ts';
 
 export interface GitSignIn {
   /** The full path of "git-askpass", which git runs when it needs a name or a password. */
@@ -13,7 +14,7 @@ type Environment = Readonly<Record<string, string>>;
 
 /** Git tells helpers of each success and failure too; only its question is worth a program's start. */
 const HELPER =
-  '!ask() { if [ "$1" = get ]; then "$AMBROVEX_ASKPASS_NODE" "$AMBROVEX_ASKPASS_MODULE" credential; fi; }; ask';
+  '!ask() { if [ "$1" = get ]; then NODE_COMPILE_CACHE="$AMBROVEX_ASKPASS_CODE" "$AMBROVEX_ASKPASS_NODE" "$AMBROVEX_ASKPASS_MODULE" credential; fi; }; ask';
 
 let configured: GitSignIn | undefined;
 
@@ -46,6 +47,7 @@ export function gitSignInEnv(env: Environment): Environment {
     GIT_TERMINAL_PROMPT: '0',
     AMBROVEX_ASKPASS_NODE: process.execPath,
     AMBROVEX_ASKPASS_MODULE: fileURLToPath(new URL('./gitAskpass.ts', import.meta.url)),
+    AMBROVEX_ASKPASS_CODE: keptCode().NODE_COMPILE_CACHE ?? '',
     AMBROVEX_ASKPASS_SIGN_INS: signInDir,
     AMBROVEX_ASKPASS_HOSTS: hosts.join(' '),
     ...(env.GIT_ASKPASS && env.GIT_ASKPASS !== askpass ? { AMBROVEX_ASKPASS_BEFORE: env.GIT_ASKPASS } : {}),

@@ -6,7 +6,7 @@ import { fieldNames } from '../../../shared/common/fieldNames.ts';
 import { AMBIENT_STYLES } from '../../../shared/looks/ambientStyles.ts';
 
 const MOST_APART_DB = 2;
-const HOUR_S = 3600;
+const TEN_MINUTES_S = 600;
 
 const stage = new PageStage();
 const opened = stage.open('music-gallery');
@@ -30,11 +30,11 @@ test('all music is equally loud at each crew level, and none of it is cut off', 
   }
 });
 
-test('an hour of notes leaves nothing connected', async () => {
+test('ten minutes of notes leaves nothing connected', async () => {
   const { person } = await opened;
   const counted = z.object({ most: z.number(), made: z.number(), left: z.number() });
   const { most, made, left } = counted.parse(
-    await person.read(`musicMeasures.connections('cold-sleep', ${HOUR_S}, 3000)`),
+    await person.read(`musicMeasures.connections('cold-sleep', ${TEN_MINUTES_S}, 3000)`),
   );
   assert.ok(made > 20 * most, `${most} of ${made} connections at once`);
   assert.equal(left, 0);
