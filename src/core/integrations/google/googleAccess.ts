@@ -19,6 +19,13 @@ interface ClientToUse extends GoogleClientKeys {
   readonly reference?: string;
 }
 
+interface AccessKey {
+  readonly key: string;
+  readonly endsAt: number;
+  /** The reference of its sign-in's lasting key. */
+  readonly lasting: string;
+}
+
 /** Google can't be asked now, or gave no answer, in words for the agent. Nothing was done. */
 export class GoogleFailure extends Error {}
 
@@ -42,9 +49,7 @@ const UNREACHABLE = 'Google could not be reached. Nothing was sent.';
 /** The keys by which Google is asked. The lasting one leaves Secrets for each renewal alone, and an access key is never written down. */
 export class GoogleAccess {
   readonly #host: GoogleAccessHost;
-  #access:
-    | { readonly key: string; readonly endsAt: number /** Its sign-in's. */; readonly lasting: string }
-    | undefined;
+  #access: AccessKey | undefined;
   #renewal: Promise<string> | undefined;
   #isLocked = false;
 

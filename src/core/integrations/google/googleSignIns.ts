@@ -116,7 +116,11 @@ export class GoogleSignIns {
       if (why === 'removed') {
         if (isInUse) stores.signIn.remove();
         const released = await keys.release(key, 'Google', FORGETS);
-        if (released.kind === 'value') await this.#revoke(Buffer.from(released.bytes).toString());
+        if (released.kind === 'value') {
+          const lasting = Buffer.from(released.bytes).toString();
+          released.bytes.fill(0);
+          await this.#revoke(lasting);
+        }
       }
       const isOver = (why === 'replaced' && isInUse) || (await keys.forgetHidden(key));
       if (isOver) this.#leave(key);
