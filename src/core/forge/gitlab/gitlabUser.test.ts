@@ -77,6 +77,7 @@ test('an application of the person’s own signs in to their server by a code, a
     now: () => now,
   });
   assert.deepEqual(signIns.waysOf('git.acme.test', 'gitlab'), ['key', 'browser']);
+  assert.deepEqual(signIns.waysOf('gitlab.com'), ['key']);
   const sign = (applicationId: string) =>
     signIns.signInWithBrowser(
       { kind: 'gitlab', address: 'https://git.acme.test/acme', applicationId },

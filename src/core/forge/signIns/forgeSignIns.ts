@@ -274,7 +274,10 @@ export class ForgeSignIns {
       ...(this.#providerOf(host) ? (['code'] as const) : []),
       ...(kind === 'github' && cli.find() !== undefined ? (['program'] as const) : []),
       ...(kind && servers[kind] ? (['key'] as const) : []),
-      ...(kind && applications[kind] ? (['browser'] as const) : []),
+      // On a public host a token is made faster than an application.
+      ...(kind && applications[kind] && kindOfHost(hostNameOf(host)) === undefined
+        ? (['browser'] as const)
+        : []),
     ];
   }
 
