@@ -121,7 +121,7 @@ export function integrationApprovalCard(
       saidMark(askerWords(asker), 'p') +
       (isOne
         ? integrationWhat(ask, why)
-        : asks.map((one) => row({ ...one, kind: 'integration' }, integrationWhat(one, why))).join('')),
+        : asks.map((one) => row({ ...one, kind: 'integration' }, namedCall(one, why))).join('')),
     actions: isOne ? choicePresses(ask, presses) : rowPresses(presses),
   };
 }
@@ -185,7 +185,7 @@ export function buttonSends(label: string, ask: HeldCall): string {
 }
 
 function what(ask: HeldCall, why: PlainMessageName): string {
-  if (ask.kind === 'integration') return integrationWhat(ask, why);
+  if (ask.kind === 'integration') return namedCall(ask, why);
   const place = muted(escapeCardText(ask.place));
   if (ask.kind === 'web') return mono(ask.url);
   if (ask.kind === 'build') {
@@ -197,8 +197,13 @@ function what(ask: HeldCall, why: PlainMessageName): string {
   return ask.input === undefined ? call : call + inputLines(ask.input);
 }
 
+function namedCall(ask: IntegrationAsk, why: PlainMessageName): string {
+  return mono(ask.action) + muted(escapeCardText(ask.place)) + integrationWhat(ask, why);
+}
+
+/** What a call does and sends, beside a title that names it. */
 function integrationWhat(ask: IntegrationAsk, why: PlainMessageName): string {
-  const { action, place, effect, claimed, reason, confirming, input, page } = ask;
+  const { place, effect, claimed, reason, confirming, input, page } = ask;
   const does =
     effect === 'changes'
       ? said('outsideChanges')
@@ -206,8 +211,6 @@ function integrationWhat(ask: IntegrationAsk, why: PlainMessageName): string {
         ? said('outsideReadsClaimed', { place })
         : said('outsideReads');
   return [
-    mono(action),
-    muted(escapeCardText(place)),
     page === undefined
       ? ''
       : `<p><a href="${escapeCardText(page)}">${saidMark(said('outsideSeeAbout'))}</a></p>`,

@@ -283,3 +283,30 @@ test('a request that answers with the changed record leaves a line only when it 
     assert.equal(trail(name, args, result, before), expected, name);
   }
 });
+
+test('an integration is offered at its place in Settings, and an MCP server by its https address alone', () => {
+  const view = { integrations: [{ name: 'Notes' }], addable: [] };
+  const offered = (value: object) => {
+    const line: ActionLine = ACTIONS['integration-add'];
+    return line.offer?.(line.value.parse(value), view, { platform: 'linux' });
+  };
+  const server = { kind: 'mcp', name: 'A & B', runs: 'https://mcp.example/a?b' };
+  const arrivals: readonly (readonly [object, object])[] = [
+    [{ kind: 'gitlab', host: 'git.acme.test' }, { signIn: 'gitlab:git.acme.test' }],
+    [{ kind: 'inbox' }, { item: 'inbox' }],
+    [server, { item: 'mcp?name=A%20%26%20B&runs=https%3A%2F%2Fmcp.example%2Fa%3Fb' }],
+  ];
+  for (const [value, arrival] of arrivals) {
+    const offer = offered(value);
+    assert.deepEqual(offer?.arrival, { section: 'integrations', ...arrival });
+    assert.equal(offer?.label, 'Open Integrations');
+  }
+  assert.equal(offered(server)?.title, 'Add A & B');
+  const refused: readonly (readonly [object, RegExp])[] = [
+    [{ kind: 'google', host: 'google.com' }, /host is used only/],
+    [{ ...server, runs: 'npx -y some-server' }, /https address/],
+    [{ ...server, runs: 'http://mcp.example/' }, /https address/],
+    [{ ...server, name: 'Notes' }, /already added/],
+  ];
+  for (const [value, words] of refused) assert.throws(() => offered(value), words);
+});
