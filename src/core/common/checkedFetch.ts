@@ -21,8 +21,11 @@ const REACHED: Readonly<Record<Reach, ReadonlySet<AddressKind>>> = {
   local: new Set(['public', 'stand-in', 'private', 'local']),
 };
 
-/** The longest answer, and the longest single message of a stream that goes on. */
-const ANSWER_MAX_BYTES = 64 * 1024 * 1024;
+/**
+ * The longest answer, and the longest single message of a stream that goes on. A tool may bring a file of 25 MB, in base64 and
+ * twice: as its data, and again as text for older clients.
+ */
+const ANSWER_MAX_BYTES = 96 * 1024 * 1024;
 
 const ALIVE_MS = 30_000;
 

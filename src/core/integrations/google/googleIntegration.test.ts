@@ -279,4 +279,17 @@ test('a removed sign-in ends at Google too, also when the app ended in between',
   await home.restart();
   assert.equal(keys.size, 0);
   clientAlone();
+
+  // What a kill leaves of a removal, and of a new sign-in that was not saved yet.
+  for (const [why, isLeft] of [
+    ['replaced', true],
+    ['removed', false],
+  ] as const) {
+    if (home.row() === undefined) await home.signIn();
+    const { key } = JSON.parse(home.file('google.json') ?? '');
+    writeFileSync(join(home.folder, 'google-leaving.json'), JSON.stringify([{ key, why }]));
+    await home.restart();
+    assert.deepEqual([home.row() !== undefined, keys.size > 0], [isLeft, isLeft], why);
+  }
+  clientAlone();
 });
