@@ -5,9 +5,13 @@ import { unlessMissing } from './unlessMissing.ts';
 
 /**
  * Makes a file hold exactly these bytes, readable to this account alone. One that does already is left as it is; any
- * other, also one that was damaged, is replaced whole.
+ * other, also one that was damaged, is replaced whole. `last` is called right before that, and may throw to prevent it.
  */
-export async function keepContentFile(path: string, bytes: Uint8Array): Promise<void> {
+export async function keepContentFile(
+  path: string,
+  bytes: Uint8Array,
+  last: () => void = () => {},
+): Promise<void> {
   const kept = await unlessMissing(readFile(path));
   if (kept?.equals(bytes)) return;
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
@@ -20,6 +24,7 @@ export async function keepContentFile(path: string, bytes: Uint8Array): Promise<
     } finally {
       await file.close();
     }
+    last();
     await rename(beside, path);
   } catch (error) {
     await rm(beside, { force: true });

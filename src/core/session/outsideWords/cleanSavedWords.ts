@@ -1,14 +1,20 @@
-import { lstatSync, readFileSync, rmSync, type Stats, statSync, utimesSync } from 'node:fs';
+import { readFileSync, rmSync, type Stats, statSync, utimesSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { DueWords } from '../../../shared/link/outsideWords.ts';
+import { keepContentFile } from '../../common/keepContentFile.ts';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { type OutsideDataFile, outsideDataFiles } from './outsideDataFiles.ts';
-import { scrubJsonLines, scrubText } from './scrub.ts';
+import { LineScrub, scrubText } from './scrub.ts';
 
-/** What a kill left of a file that was being written whole. */
-const HALF_WRITTEN = /^\..+\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+/** What a kill left of a file that was being written whole: nobody writes such a one while this runs. */
+const HALF_WRITTEN = /^(?:\..+|.+\.jsonl)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+/** The same of any other, which may be on its way. */
+const CUT_OFF = /\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+const LONGEST_WRITE_MS = 10 * 60_000;
+const CHARACTERS_AT_ONCE = 2_000_000;
 /** The names that the app and the client give to long outputs, so that a call which names one can only mean that file. */
 const OWN_NAME = /[0-9a-f]{8}-[0-9a-f]{4}-|[/\\]tool-results[/\\]/;
 
@@ -28,17 +34,52 @@ export async function cleanSavedWords(places: readonly string[], due: DueWords):
   const names = [...due.files, ...ownNames(texts)];
   let isChanged = texts.length > 0;
   for (const file of files.filter(isRecord)) {
-    const left = cleaned(await textOf(file), due, (...given) => scrubJsonLines(...given, names));
-    if (left === undefined) continue;
-    replace(file, left);
-    isChanged = true;
+    if (await cleanRecordFile(file, due, names)) isChanged = true;
   }
   // The output of a job can grow at any time, so nothing comes between the look and the write.
   for (const { path } of texts) {
     const left = cleaned(readFileSync(path, 'utf8'), due, scrubText);
-    if (left !== undefined) write(path, left, statSync(path));
+    if (left === undefined) continue;
+    const as = statSync(path);
+    writeOwnerOnlyFile(path, left);
+    keepAge(path, as);
   }
   return isChanged;
+}
+
+/** A conversation can have a hundred megabytes, so others have the thread in between. */
+async function cleanRecordFile(
+  file: OutsideDataFile,
+  { rules }: DueWords,
+  names: readonly string[],
+): Promise<boolean> {
+  const lines = (await textOf(file)).split('\n');
+  /** Runs the work on a few of the lines after the others. */
+  const piecewise = async (work: (from: number, to: number) => void) => {
+    for (let from = 0, to = 0; from < lines.length; from = to) {
+      for (let length = 0; to < lines.length && length < CHARACTERS_AT_ONCE; to += 1) {
+        length += lines[to]?.length ?? 0;
+      }
+      await nextTurn();
+      work(from, to);
+    }
+  };
+  let replaced = 0;
+  for (const { rule, at } of rules) {
+    const scrub = new LineScrub(rule, at, names);
+    await piecewise((from, to) => {
+      for (let index = from; index < to; index += 1) lines[index] = scrub.line(lines[index] ?? '');
+    });
+    replaced += scrub.replaced;
+  }
+  if (replaced === 0) return false;
+  const pieces: Buffer[] = [];
+  await piecewise((from, to) => {
+    pieces.push(Buffer.from(lines.slice(from, to).join('\n') + (to < lines.length ? '\n' : '')));
+  });
+  await keepContentFile(file.path, Buffer.concat(pieces), () => mustBeAsFound(file));
+  keepAge(file.path, file);
+  return true;
 }
 
 /** The names of the texts in a folder that hold what is due, as far as the app gave them. */
@@ -63,7 +104,8 @@ export function cleaned(
 async function filesIn(places: readonly string[], { since }: DueWords): Promise<readonly OutsideDataFile[]> {
   const found = (await Promise.all(places.map(outsideDataFiles))).flat();
   return found.filter(({ path, mtimeMs }) => {
-    const isHalf = HALF_WRITTEN.test(basename(path));
+    const isHalf =
+      HALF_WRITTEN.test(basename(path)) || (CUT_OFF.test(path) && mtimeMs < Date.now() - LONGEST_WRITE_MS);
     if (isHalf) rmSync(path, { force: true });
     return !isHalf && mtimeMs >= since;
   });
@@ -92,15 +134,12 @@ async function textOf({ path }: OutsideDataFile): Promise<string> {
   return (await unlessMissing(readFile(path, 'utf8'))) ?? '';
 }
 
-/** Puts the text in the file's place, as old as that was: by its age a later look tells what it can hold. */
-function replace({ path, atimeMs, mtimeMs, size }: OutsideDataFile, text: string): void {
-  const now = lstatSync(path, { throwIfNoEntry: false });
-  if (now === undefined) return;
-  if (now.size !== size || now.mtimeMs !== mtimeMs) throw new StillWrittenError(`${path} is written to.`);
-  write(path, text, { atimeMs, mtimeMs });
+function mustBeAsFound({ path, mtimeMs, size }: OutsideDataFile): void {
+  const now = statSync(path, { throwIfNoEntry: false });
+  if (now?.size !== size || now.mtimeMs !== mtimeMs) throw new StillWrittenError(`${path} is written to.`);
 }
 
-function write(path: string, text: string, { atimeMs, mtimeMs }: Pick<Stats, 'atimeMs' | 'mtimeMs'>): void {
-  writeOwnerOnlyFile(path, text);
+/** By its age a later look tells what a file can hold. */
+function keepAge(path: string, { atimeMs, mtimeMs }: Pick<Stats, 'atimeMs' | 'mtimeMs'>): void {
   utimesSync(path, atimeMs / 1_000, mtimeMs / 1_000);
 }

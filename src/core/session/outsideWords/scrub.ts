@@ -56,35 +56,58 @@ export function scrubJsonLines(
   at: number,
   files: readonly string[] = [],
 ): Scrubbed {
-  let replaced = 0;
-  const readers = new Set<string>();
-  const scrub = (words: string): string => {
-    const result = scrubText(words, rule, at);
-    if (result.replaced > 0) replaced += 1;
-    return result.text;
-  };
-  const lines = text.split('\n').map((line) => {
-    const namesFile = files.some((name) => line.includes(name));
-    if (!namesFile && !line.includes(MARK_BEGIN) && !readers.values().some((id) => line.includes(id)))
-      return line;
-    const before = replaced;
+  const scrub = new LineScrub(rule, at, files);
+  const lines = text.split('\n').map((line) => scrub.line(line));
+  return { text: lines.join('\n'), replaced: scrub.replaced };
+}
+
+/** Goes through a record line by line, in order. */
+export class LineScrub {
+  readonly #rule: OutsideWordsRule;
+  readonly #at: number;
+  readonly #files: readonly string[];
+  /** The calls that read one of the files. */
+  readonly #readers = new Set<string>();
+  /** How many texts were changed. */
+  replaced = 0;
+
+  constructor(rule: OutsideWordsRule, at: number, files: readonly string[]) {
+    this.#rule = rule;
+    this.#at = at;
+    this.#files = files;
+  }
+
+  line(line: string): string {
+    const namesFile = this.#files.some((name) => line.includes(name));
+    const isOfReader = this.#readers.values().some((id) => line.includes(id));
+    if (!namesFile && !isOfReader && !line.includes(MARK_BEGIN)) return line;
+    const before = this.replaced;
     const record = recordOf(jsonIn(line));
     // A line that a crash cut short.
-    if (record === undefined) return scrub(line);
-    if (namesFile) {
-      for (const { callId, input } of callsIn(record)) {
-        const words = JSON.stringify(input) ?? '';
-        if (files.some((name) => words.includes(name))) readers.add(callId);
-      }
-    }
-    const removed = resultsIn(record).some(
-      ({ callId, content }) => readers.has(callId) && !isRemoved(content),
+    if (record === undefined) return this.#text(line);
+    if (namesFile) this.#noteReaders(record);
+    const isRead = resultsIn(record).some(
+      ({ callId, content }) => this.#readers.has(callId) && !isRemoved(content),
     );
-    if (removed) replaced += 1;
-    const left = withTexts(removed ? withoutResults(record, readers) : record, scrub);
-    return replaced === before ? line : JSON.stringify(left);
-  });
-  return { text: lines.join('\n'), replaced };
+    if (isRead) this.replaced += 1;
+    const left = withTexts(isRead ? withoutResults(record, this.#readers) : record, (text) =>
+      this.#text(text),
+    );
+    return this.replaced === before ? line : JSON.stringify(left);
+  }
+
+  #noteReaders(record: SessionEntry): void {
+    for (const { callId, input } of callsIn(record)) {
+      const words = JSON.stringify(input) ?? '';
+      if (this.#files.some((name) => words.includes(name))) this.#readers.add(callId);
+    }
+  }
+
+  #text(words: string): string {
+    const { text, replaced } = scrubText(words, this.#rule, this.#at);
+    if (replaced > 0) this.replaced += 1;
+    return text;
+  }
 }
 
 /** The same in a value that is saved as JSON, or in a plain text. */
