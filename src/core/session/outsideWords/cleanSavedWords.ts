@@ -7,7 +7,7 @@ import { keepContentFile } from '../../common/keepContentFile.ts';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { type OutsideDataFile, outsideDataFiles } from './outsideDataFiles.ts';
-import { LineScrub, scrubText } from './scrub.ts';
+import { scrubJsonLines, scrubText } from './scrub.ts';
 
 /** What a kill left of a file that was being written whole: nobody writes such a one while this runs. */
 const HALF_WRITTEN = /^(?:\..+|.+\.jsonl)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
@@ -47,39 +47,39 @@ export async function cleanSavedWords(places: readonly string[], due: DueWords):
   return isChanged;
 }
 
-/** A conversation can have a hundred megabytes, so others have the thread in between. */
+/** A conversation can have a hundred megabytes, so it is gone through in pieces, and others have the thread in between. */
 async function cleanRecordFile(
   file: OutsideDataFile,
   { rules }: DueWords,
-  names: readonly string[],
+  files: readonly string[],
 ): Promise<boolean> {
-  const lines = (await textOf(file)).split('\n');
-  /** Runs the work on a few of the lines after the others. */
-  const piecewise = async (work: (from: number, to: number) => void) => {
-    for (let from = 0, to = 0; from < lines.length; from = to) {
-      for (let length = 0; to < lines.length && length < CHARACTERS_AT_ONCE; to += 1) {
-        length += lines[to]?.length ?? 0;
-      }
-      await nextTurn();
-      work(from, to);
-    }
-  };
-  let replaced = 0;
+  const pieces = piecesOf(await textOf(file));
+  let isChanged = false;
   for (const { rule, at } of rules) {
-    const scrub = new LineScrub(rule, at, names);
-    await piecewise((from, to) => {
-      for (let index = from; index < to; index += 1) lines[index] = scrub.line(lines[index] ?? '');
-    });
-    replaced += scrub.replaced;
+    const reads = { files, calls: new Set<string>() };
+    for (const [index, piece] of pieces.entries()) {
+      await nextTurn();
+      const { text, replaced } = scrubJsonLines(piece, rule, at, reads);
+      if (replaced === 0) continue;
+      pieces[index] = text;
+      isChanged = true;
+    }
   }
-  if (replaced === 0) return false;
-  const pieces: Buffer[] = [];
-  await piecewise((from, to) => {
-    pieces.push(Buffer.from(lines.slice(from, to).join('\n') + (to < lines.length ? '\n' : '')));
-  });
-  await keepContentFile(file.path, Buffer.concat(pieces), () => mustBeAsFound(file));
+  if (!isChanged) return false;
+  const left = Buffer.concat(pieces.map((piece) => Buffer.from(piece)));
+  await keepContentFile(file.path, left, () => mustBeAsFound(file));
   keepAge(file.path, file);
   return true;
+}
+
+/** The text in a few parts, each of whole lines. */
+function piecesOf(text: string): string[] {
+  const pieces: string[] = [];
+  for (let from = 0, to = 0; from < text.length; from = to) {
+    to = text.indexOf('\n', from + CHARACTERS_AT_ONCE) + 1 || text.length;
+    pieces.push(text.slice(from, to));
+  }
+  return pieces;
 }
 
 /** The names of the texts in a folder that hold what is due, as far as the app gave them. */

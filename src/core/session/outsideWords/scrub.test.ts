@@ -81,6 +81,7 @@ test('saved conversations of both runtimes lose the words wherever they stand, a
 
 test('what a call read of a file from outside goes with that, and a thought that quotes words goes whole', () => {
   const file = 'invoice-0123456789.pdf';
+  const reads = () => ({ files: [file], calls: new Set<string>() });
   const call = (type: string, id: string, input: object) =>
     JSON.stringify({ message: { role: 'assistant', content: [{ type, id, name: 'read', ...input }] } });
   const thought = (content: object) =>
@@ -98,6 +99,6 @@ test('what a call read of a file from outside goes with that, and a thought that
   const left = lines(() => [claudeResult(REMOVED_WORDS_NOTE, REMOVED_WORDS_NOTE)], {
     ...{ type: 'text', text: REMOVED_WORDS_NOTE },
   });
-  assert.equal(scrubJsonLines(text.join('\n'), RULE, NOW, [file]).text, left.join('\n'));
-  assert.equal(scrubJsonLines(left.join('\n'), RULE, NOW, [file]).replaced, 0);
+  assert.equal(scrubJsonLines(text.join('\n'), RULE, NOW, reads()).text, left.join('\n'));
+  assert.equal(scrubJsonLines(left.join('\n'), RULE, NOW, reads()).replaced, 0);
 });

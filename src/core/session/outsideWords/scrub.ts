@@ -45,69 +45,50 @@ export function scrubText(text: string, rule: OutsideWordsRule, now: number): Sc
   return replaced === 0 ? { text, replaced } : { text: left + text.slice(from), replaced };
 }
 
+/** What goes with the files that words came in, whose own words carry no mark. */
+export interface FileReads {
+  /** The names of the files. */
+  readonly files: readonly string[];
+  /** The calls that read one of them; a record that is gone through in pieces finds them here again. */
+  readonly calls: Set<string>;
+}
+
 /**
  * The same inside every text of a record of JSON lines, such as a saved conversation of either runtime; each changed text
- * counts once. Whatever a call read of one of the `files` goes as well, since no mark stands in there. A line with
- * nothing due keeps its exact bytes.
+ * counts once. What calls read of files from outside goes as well. A line with nothing due keeps its exact bytes.
  */
 export function scrubJsonLines(
   text: string,
   rule: OutsideWordsRule,
   at: number,
-  files: readonly string[] = [],
+  { files, calls }: FileReads = { files: [], calls: new Set() },
 ): Scrubbed {
-  const scrub = new LineScrub(rule, at, files);
-  const lines = text.split('\n').map((line) => scrub.line(line));
-  return { text: lines.join('\n'), replaced: scrub.replaced };
-}
-
-/** Goes through a record line by line, in order. */
-export class LineScrub {
-  readonly #rule: OutsideWordsRule;
-  readonly #at: number;
-  readonly #files: readonly string[];
-  /** The calls that read one of the files. */
-  readonly #readers = new Set<string>();
-  /** How many texts were changed. */
-  replaced = 0;
-
-  constructor(rule: OutsideWordsRule, at: number, files: readonly string[]) {
-    this.#rule = rule;
-    this.#at = at;
-    this.#files = files;
-  }
-
-  line(line: string): string {
-    const namesFile = this.#files.some((name) => line.includes(name));
-    const isOfReader = this.#readers.values().some((id) => line.includes(id));
-    if (!namesFile && !isOfReader && !line.includes(MARK_BEGIN)) return line;
-    const before = this.replaced;
+  let replaced = 0;
+  const scrub = (words: string): string => {
+    const result = scrubText(words, rule, at);
+    if (result.replaced > 0) replaced += 1;
+    return result.text;
+  };
+  const lines = text.split('\n').map((line) => {
+    const namesFile = files.some((name) => line.includes(name));
+    const namesCall = calls.values().some((id) => line.includes(id));
+    if (!namesFile && !namesCall && !line.includes(MARK_BEGIN)) return line;
+    const before = replaced;
     const record = recordOf(jsonIn(line));
     // A line that a crash cut short.
-    if (record === undefined) return this.#text(line);
-    if (namesFile) this.#noteReaders(record);
-    const isRead = resultsIn(record).some(
-      ({ callId, content }) => this.#readers.has(callId) && !isRemoved(content),
-    );
-    if (isRead) this.replaced += 1;
-    const left = withTexts(isRead ? withoutResults(record, this.#readers) : record, (text) =>
-      this.#text(text),
-    );
-    return this.replaced === before ? line : JSON.stringify(left);
-  }
-
-  #noteReaders(record: SessionEntry): void {
-    for (const { callId, input } of callsIn(record)) {
-      const words = JSON.stringify(input) ?? '';
-      if (this.#files.some((name) => words.includes(name))) this.#readers.add(callId);
+    if (record === undefined) return scrub(line);
+    if (namesFile) {
+      for (const { callId, input } of callsIn(record)) {
+        const words = JSON.stringify(input) ?? '';
+        if (files.some((name) => words.includes(name))) calls.add(callId);
+      }
     }
-  }
-
-  #text(words: string): string {
-    const { text, replaced } = scrubText(words, this.#rule, this.#at);
-    if (replaced > 0) this.replaced += 1;
-    return text;
-  }
+    const isRead = resultsIn(record).some(({ callId, content }) => calls.has(callId) && !isRemoved(content));
+    if (isRead) replaced += 1;
+    const left = withTexts(isRead ? withoutResults(record, calls) : record, scrub);
+    return replaced === before ? line : JSON.stringify(left);
+  });
+  return { text: lines.join('\n'), replaced };
 }
 
 /** The same in a value that is saved as JSON, or in a plain text. */
