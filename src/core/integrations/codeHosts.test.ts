@@ -80,11 +80,9 @@ test('notes are kept once and told as events, and none outlives the inbox', asyn
   const folder = join(testFolder(t), 'integrations');
   const notes = new InboxNotes(folder, () => 5);
   const inbox = inboxBinding(notes);
-  const signIn = () =>
-    inbox.signIn?.(new AbortController().signal, { opens: async () => assert.fail('a page') });
   const look = (cursor?: string) => inbox.look?.('inbox', 'note', cursor, {}) ?? assert.fail('no events');
   assert.deepEqual(inbox.connections(), []);
-  await signIn();
+  inbox.turnOn?.();
   const { cursor } = await look();
   notes.note({ text: 'Build 17 is red', requestId: 'b17', source: 'ci' });
   notes.note({ text: 'Build 17 is red', requestId: 'b17' });
@@ -97,7 +95,7 @@ test('notes are kept once and told as events, and none outlives the inbox', asyn
   assert.deepEqual((await look(told.cursor)).items, []);
   await inbox.remove('inbox');
   assert.deepEqual([new InboxNotes(folder, () => 5).after(0), inbox.connections()], [[], []]);
-  await signIn();
+  inbox.turnOn?.();
   notes.note({ text: 'After' });
   assert.equal((await look(told.cursor)).items.length, 1, 'a rule that listened before goes on');
 });

@@ -93,6 +93,8 @@ export interface IntegrationBinding {
   onChange(listener: () => void): () => void;
   /** The captain accepts a notice of the service's right before each sign-in. */
   readonly hasNotice?: true;
+  /** In place of a sign-in, for a kind that is only on or off: it waits for nobody's browser. */
+  turnOn?(): void;
   /** Answers the connection's id. Rejects when the signal aborts, and then keeps nothing. */
   signIn?(
     signal: AbortSignal,

@@ -159,10 +159,14 @@ export class IntegrationsService {
     const binding = row?.binding ?? this.#host.bindings.find(({ kind }) => kind === what);
     if (binding === undefined) throw new Error(integrationRemoved());
     const kindName = INTEGRATION_KIND_NAMES[binding.kind];
-    if (!binding.signIn) throw new Error(integrationSignInNone({ name: kindName }));
     if (binding.hasNotice && notice !== NOTICE_ACCEPTED) {
       throw new Error(integrationNoticeRefusal({ name: kindName }));
     }
+    if (binding.turnOn) {
+      binding.turnOn();
+      return this.view();
+    }
+    if (!binding.signIn) throw new Error(integrationSignInNone({ name: kindName }));
     await this.signIns.run(row?.name ?? kindName, async (signal, opens) =>
       binding.signIn?.(signal, { opens, ...(row && { again: row.connection.id }) }),
     );

@@ -33,10 +33,9 @@ export function inboxBinding(notes: InboxNotes): IntegrationBinding {
     addable: () => (notes.isOn ? undefined : {}),
     hasConnections: () => notes.isOn,
     onChange: (listener) => changes.subscribe(listener),
-    async signIn() {
+    turnOn() {
       notes.turnOn();
       changes.tell();
-      return INBOX_ID;
     },
     async check() {},
     async remove() {
