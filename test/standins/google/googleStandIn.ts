@@ -130,7 +130,7 @@ export class GoogleStandIn {
 }
 
 const pathOf = (service: GoogleService): string => `/${service}/mcp/v1`;
-const requestSchema = z.object({ id: z.unknown(), method: z.string() });
+const requestSchema = z.object({ id: z.unknown().optional(), method: z.string() });
 
 function noServices(address: (service: GoogleService) => string = () => ''): GoogleEndpoints['services'] {
   const [gmail, calendar, drive, docs, sheets] = GOOGLE_SERVICES;

@@ -47,7 +47,7 @@ const PROBE_FILE = '0AmbrovexAsksWhetherThisIsOn';
 const DRIVE_WIDE_ACTIONS: readonly GoogleAction[] = [...DRIVE_ACTIONS, ...DOCS_ACTIONS, ...SHEETS_ACTIONS];
 const ACTIONS: readonly GoogleAction[] = [...GMAIL_ACTIONS, ...CALENDAR_ACTIONS, ...DRIVE_WIDE_ACTIONS];
 const WITHOUT_DRIVE =
-  'The captain left Drive, Docs and Sheets out at the sign-in. Only they can change that, by a new one in Settings -> Integrations.';
+  'Drive, Docs and Sheets were left out at the sign-in. A new sign-in in Settings -> Integrations can add them.';
 
 const PROBES: readonly (readonly [GoogleTool, Readonly<Record<string, unknown>>])[] = [
   [GOOGLE_TOOLS.listLabels, {}],
