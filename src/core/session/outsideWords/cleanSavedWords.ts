@@ -14,7 +14,7 @@ const HALF_WRITTEN = /^(?:\..+|.+\.jsonl)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-
 /** The same of any other, which may be on its way. */
 const CUT_OFF = /\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 const LONGEST_WRITE_MS = 10 * 60_000;
-const CHARACTERS_AT_ONCE = 2_000_000;
+const BYTES_AT_ONCE = 1_000_000;
 /** The names that the app and the client give to long outputs, so that a call which names one can only mean that file. */
 const OWN_NAME = /[0-9a-f]{8}-[0-9a-f]{4}-|[/\\]tool-results[/\\]/;
 
@@ -50,36 +50,30 @@ export async function cleanSavedWords(places: readonly string[], due: DueWords):
 /** A conversation can have a hundred megabytes, so it is gone through in pieces, and others have the thread in between. */
 async function cleanRecordFile(
   file: OutsideDataFile,
-  { rules }: DueWords,
+  due: DueWords,
   files: readonly string[],
 ): Promise<boolean> {
-  const pieces = piecesOf(await textOf(file));
+  const reads = { files, calls: new Set<string>() };
+  const saved = (await unlessMissing(readFile(file.path))) ?? Buffer.alloc(0);
+  const pieces: Buffer[] = [];
   let isChanged = false;
-  for (const { rule, at } of rules) {
-    const reads = { files, calls: new Set<string>() };
-    for (const [index, piece] of pieces.entries()) {
-      await nextTurn();
-      const { text, replaced } = scrubJsonLines(piece, rule, at, reads);
-      if (replaced === 0) continue;
-      pieces[index] = text;
-      isChanged = true;
-    }
+  for (const piece of wholeLines(saved)) {
+    await nextTurn();
+    const left = cleaned(piece.toString(), due, (...given) => scrubJsonLines(...given, reads));
+    pieces.push(left === undefined ? piece : Buffer.from(left));
+    if (left !== undefined) isChanged = true;
   }
   if (!isChanged) return false;
-  const left = Buffer.concat(pieces.map((piece) => Buffer.from(piece)));
-  await keepContentFile(file.path, left, () => mustBeAsFound(file));
+  await keepContentFile(file.path, Buffer.concat(pieces), () => mustBeAsFound(file));
   keepAge(file.path, file);
   return true;
 }
 
-/** The text in a few parts, each of whole lines. */
-function piecesOf(text: string): string[] {
-  const pieces: string[] = [];
-  for (let from = 0, to = 0; from < text.length; from = to) {
-    to = text.indexOf('\n', from + CHARACTERS_AT_ONCE) + 1 || text.length;
-    pieces.push(text.slice(from, to));
+function* wholeLines(saved: Buffer): Generator<Buffer> {
+  for (let from = 0, to = 0; from < saved.length; from = to) {
+    to = saved.indexOf('\n', from + BYTES_AT_ONCE) + 1 || saved.length;
+    yield saved.subarray(from, to);
   }
-  return pieces;
 }
 
 /** The names of the texts in a folder that hold what is due, as far as the app gave them. */
