@@ -30,7 +30,7 @@ export function integrationOps(service: Pick<IntegrationsService, 'for'>): Serve
         return { text: served.text, ...(served.refused && { refused: served.refused }) };
       }
       default:
-        return { text: 'That is not an operation on integrations.', refused: 'invalid' };
+        return { text: 'That is not an integrations operation.', refused: 'invalid' };
     }
   };
 }

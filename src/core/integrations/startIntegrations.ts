@@ -20,6 +20,7 @@ export function startIntegrations(started: StartedIntegrations): void {
   const { integrations, panelIntegrations, personalExtensions, ticker, closing, commandsServe } = started;
   personalExtensions.followOutside((key) => panelIntegrations.statusOf(key));
   closing.defer(integrations.asks.onChange(() => personalExtensions.outsideChanged()));
+  closing.defer(() => panelIntegrations.close());
   closing.defer(ticker.register('panel events', TICK_PERIOD_MS, (now) => panelIntegrations.pass(now)));
   commandsServe(() => ({ integrations: integrationOps(integrations) }));
   integrations.moveKeys();

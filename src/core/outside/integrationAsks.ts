@@ -118,7 +118,12 @@ export class IntegrationAsks implements IntegrationAskHost {
       this.#told(ask, { call: ask.action, place: ask.place, outcome: { kind: 'unknown', why: CUT_OFF } });
     }
     for (const { ask, card } of asks.waiting()) {
-      if (card === undefined || !this.#host.isOpenCard(card)) asks.showAgain(ask.id);
+      if (card !== undefined && this.#host.isOpenCard(card)) continue;
+      try {
+        asks.showAgain(ask.id);
+      } catch (error) {
+        console.error(`[outside] The ask ${ask.id} waits, and could not be shown:`, error);
+      }
     }
   }
 

@@ -37,7 +37,7 @@ export const integrationActions = {
       if (name === undefined || runs === undefined) throw new Error('Give the name and the address.');
       return [{ name, runs }];
     },
-    readValue: integrationsBrief,
+    readValue: ({ addable }) => addable.map(({ kind }) => kind),
     trailOf: ([{ name }]) => ({ name }),
     done: ({ name }) => `added ${name} to the integrations`,
     offer({ kind, host, name, runs }, { integrations }) {
@@ -64,7 +64,7 @@ export const integrationActions = {
     change: 'amx:integrations:remove',
     value: z.strictObject({ integration }),
     toRequest: ({ integration: asked }, view) => [rowOf(view, asked).id],
-    readValue: integrationsBrief,
+    readValue: ({ integrations }) => integrations.map(({ name }) => name),
     trailOf: ([id], _view, before) => ({ name: rowOf(before, id).name }),
     done: ({ name }) => `removed ${name} from the integrations`,
   }),
@@ -76,7 +76,7 @@ export const integrationActions = {
     change: 'amx:integrations:delete-outside',
     value: z.strictObject({}),
     toRequest: () => [],
-    readValue: integrationsBrief,
+    readValue: ({ deleting }) => ({ underWay: deleting !== undefined }),
     trailOf: () => ({}),
     done: () => 'deleted the words from outside',
   }),
@@ -104,7 +104,7 @@ export const integrationActions = {
     change: 'amx:integrations:check',
     value: z.strictObject({ kind: integrationKindSchema }),
     toRequest: ({ kind }) => [kind],
-    readValue: integrationsBrief,
+    readValue: ({ integrations }) => integrations.map(({ kind, name, health }) => ({ kind, name, health })),
     trailOf: ([kind]) => ({ kind }),
     done: ({ kind }) => `checked ${INTEGRATION_KIND_NAMES[kind]}`,
   }),
@@ -116,7 +116,7 @@ export const integrationActions = {
     change: 'amx:integrations:sign-in',
     value: z.strictObject({}),
     toRequest: () => ['inbox'],
-    readValue: integrationsBrief,
+    readValue: ({ integrations }) => ({ on: integrations.some(({ kind }) => kind === 'inbox') }),
     trailOf: ([what], now) => {
       const row = now.integrations.find(({ id, kind }) => id === what || kind === what);
       return row && { name: row.name };

@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/channels/panels.ts';
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { isRecord } from '../../../shared/common/isRecord.ts';
+import { utf8ByteLength } from '../../../shared/common/utf8.ts';
 import { withoutFences } from '../../../shared/outsideWords.ts';
 import { panelEventKey } from '../../../shared/panels/frameConfig.ts';
 import { type PanelEventEntry, panelEventEntrySchema } from '../../../shared/panels/panelEvents.ts';
@@ -44,6 +45,7 @@ export class PanelIntegrations {
   readonly #host: PanelIntegrationsHost;
   readonly #cursors: RecordFile<z.infer<typeof cursorsSchema>>;
   readonly #lookedAt = new Map<string, number>();
+  #isClosed = false;
   readonly #looking = new Map<string, Promise<void>>();
   /** By panel, and by what it reads. */
   readonly #failing = new Map<string, Map<string, PanelFailingRead>>();
@@ -110,6 +112,11 @@ export class PanelIntegrations {
     }
   }
 
+  /** What a look still finds is left for the next start. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
   /** Settles once every look that is under way has ended. */
   async settled(): Promise<void> {
     await Promise.all(this.#looking.values());
@@ -141,6 +148,7 @@ export class PanelIntegrations {
       const found = await this.#host.integrations
         .for({ kind: 'panel', key })
         .look(integration, event, cursor);
+      if (this.#isClosed) return;
       if (found.items.length > 0) this.#tell(store, panelEventKey(integration, event), found.items);
       if (found.cursor !== cursor) {
         const cursors = this.#cursors.readSaved();
@@ -149,7 +157,7 @@ export class PanelIntegrations {
       this.#report(key, read, false);
     } catch (error) {
       // What the captain paused or removed is no failure of the panel's.
-      if (error instanceof IntegrationRefusal) return;
+      if (error instanceof IntegrationRefusal || this.#isClosed) return;
       console.warn(`[integrations] ${key} could not hear ${event}: ${redactSecretWords(errorWords(error))}`);
       this.#report(key, read, true);
     }
@@ -159,14 +167,12 @@ export class PanelIntegrations {
   #tell(store: string, key: string, items: readonly StoreValue[]): void {
     const { data: before } = panelEventEntrySchema.safeParse(this.#host.store.get(store, key));
     const at = Math.max(this.#host.now(), before ? before.at + 1 : 0);
-    let kept = items;
-    while (
-      kept.length > 0 &&
-      Buffer.byteLength(JSON.stringify({ at, items: kept })) > PERSONAL_STORE_VALUE_MAX_BYTES
-    ) {
-      kept = kept.slice(1);
-    }
-    this.#host.store.set(store, key, { at, items: [...kept] } satisfies PanelEventEntry);
+    let left = PERSONAL_STORE_VALUE_MAX_BYTES - JSON.stringify({ at, items: [] }).length;
+    const first = items.findLastIndex((item) => {
+      left -= utf8ByteLength(JSON.stringify(item)) + 1;
+      return left < 0;
+    });
+    this.#host.store.set(store, key, { at, items: items.slice(first + 1) } satisfies PanelEventEntry);
   }
 
   #report(panel: string, read: PanelRead, isFailure: boolean): void {
