@@ -45,6 +45,9 @@ test("a mail reaches whoever may read it, is answered on the captain's click alo
   const crewmate = calls({ kind: 'task', taskId: 'T1' });
   const steerwright = calls({ kind: 'steerwright' });
   const mail = { id: 'mail-1' };
+  const day = { date: '2026-06-01' };
+  const backwards = await crewmate('create_event', { summary: 'Tide', start: day, end: day });
+  assert.deepEqual([backwards.refused, services.cards.snapshot()], ['invalid', []]);
   assert.equal((await crewmate('read_message', mail)).refused, 'refused');
   assert.deepEqual(google.calls, [], 'the captain is asked first');
   const [card] = services.cards.snapshot();

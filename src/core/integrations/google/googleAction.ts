@@ -54,7 +54,13 @@ export function googleAction<Input extends z.ZodType>({
   readonly tools: readonly [GoogleTool, ...GoogleTool[]];
   readonly run: (input: z.output<Input>, desk: GoogleDesk) => Promise<object>;
 }): GoogleAction {
-  const { $schema: _, ...input } = z.toJSONSchema(schema, { io: 'input' });
+  const { $schema: _, ...input } = z.toJSONSchema(schema, {
+    io: 'input',
+    override: ({ jsonSchema }) => {
+      // Agents read it, and a format says the same in a word.
+      if (jsonSchema.format !== undefined) delete jsonSchema.pattern;
+    },
+  });
   const effect = tools.some(({ changes }) => changes) ? 'changes' : 'reads';
   const misfit = (given: unknown) => {
     const read = schema.safeParse(given);
