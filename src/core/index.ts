@@ -4,7 +4,6 @@ import { loadLanguage, speakLanguage } from '../shared/i18n/speakLanguage.ts';
 import { makeOwnerOnlyFolder } from './common/ownerOnlyFile.ts';
 import { type CoreDispatch, createCoreDispatcher } from './dispatcher/dispatcher.ts';
 import { type CoreEventBus, createCoreEventBus } from './events.ts';
-import { recordLaunch } from './firstRun/firstLaunch.ts';
 import type { HostCapabilities } from './host.ts';
 import { captureLoginPath } from './processes/loginPath.ts';
 import { type CoreServices, createServices } from './services.ts';
@@ -53,7 +52,6 @@ function openCore(host: HostCapabilities, options: CoreOptions, closing: AsyncDi
   const services = createServices({ host, db, events, closing, speak });
   closing.defer(() => services.ticker.stop());
   services.ticker.start();
-  recordLaunch(services.settings, host.app);
   const dispatch = createCoreDispatcher(services, host, events.emit);
   services.appRequests.connect(dispatch);
   void captureLoginPath();

@@ -58,6 +58,8 @@ import { createQuota } from './quota/createQuota.ts';
 import { startHomeQuota } from './quota/startHomeQuota.ts';
 import { startQuota } from './quota/startQuota.ts';
 import { createRecordReader } from './recordReads/createRecordReader.ts';
+import { createReleaseNotes } from './releaseNotes/createReleaseNotes.ts';
+import { startReleaseNotes } from './releaseNotes/startReleaseNotes.ts';
 import { createReset } from './reset/createReset.ts';
 import { createRouting } from './routing/createRouting.ts';
 import { startRouting } from './routing/startRouting.ts';
@@ -144,6 +146,7 @@ export function createServices(ground: CoreGround) {
     .with(createReset)
     .with(createObserve)
     .with(createUpdate)
+    .with(createReleaseNotes, startReleaseNotes)
     .with(createUsageReport, startUsageReport)
     .with(createSharing, startSharing)
     .with(() => ({}), startFreeze);

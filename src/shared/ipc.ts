@@ -23,7 +23,7 @@ import { shellPushes, shellRequests } from './channels/shell.ts';
 import { signInPushes, signInRequests } from './channels/signIns.ts';
 import { talkRequests } from './channels/talk.ts';
 import { taskPushes, taskRequests } from './channels/tasks.ts';
-import { updateRequests } from './channels/updates.ts';
+import { updatePushes, updateRequests } from './channels/updates.ts';
 import { workRequests } from './link/workRequests.ts';
 
 export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
@@ -75,6 +75,7 @@ export const pushContract = {
   ...settingsPushes,
   ...shellPushes,
   ...signInPushes,
+  ...updatePushes,
 } as const satisfies Readonly<Record<`amx:${string}`, PushDeclaration>>;
 
 type InvokeContract = typeof invokeContract;

@@ -87,6 +87,7 @@ export class TestSteerwright {
           levelsOf: () => [],
           percentRemaining: () => undefined,
         }),
+        build: '',
         guidance: () => ({ text: '', sha: 'none' }),
         sessionsDir: join(folder, 'sessions'),
         readSignIn: async () => {},

@@ -23,6 +23,7 @@ import type { GitDoors } from '../forge/door/gitDoors.ts';
 import { resolveCommitName, withCommitName } from '../git/commitName.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
 import { git } from '../git/gitProcess.ts';
+import type { HostApp } from '../host.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { KnowledgeService } from '../knowledge/knowledgeService.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
@@ -35,6 +36,7 @@ import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
+import { sourceLines } from '../selfSource/sourceIdentity.ts';
 import { LOCAL_MACHINE_ID, type SessionFactory } from '../session/contract.ts';
 import { CallJournal } from '../storage/callJournal.ts';
 import type { CostStore } from '../storage/costStore.ts';
@@ -118,6 +120,7 @@ import { CrewTurnEnds } from './turns/turnsEnd.ts';
 import { CrewWatch } from './turns/watch.ts';
 
 export interface CrewGround extends StartsGround {
+  readonly host: { readonly app: Pick<HostApp, 'packaged' | 'version' | 'commit'> };
   readonly knowledge: KnowledgeService;
   readonly panelBuilding: PanelBuilding;
   readonly paths: AppPaths;
@@ -373,6 +376,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         ...{ paths, settings, tasks, runbooks: ground.runbooks },
         ...{ commands: jobs, shellParts },
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
+        build: sourceLines(ground.host.app),
         instructionsFor: (of, tools) =>
           buildCrewmateSystemPrompt(stand.backend, tools, of, {
             browser: reaches(of, 'browser'),
@@ -392,6 +396,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
         const served = withoutHomeTools(crewmateCallbacksFor(task, toolParts));
         const said = saidToCrewmate(task, stand, bindTools(CREWMATE_TOOLS, served), {
           ...{ paths, settings, tasks, runbooks: ground.runbooks },
+          build: sourceLines(ground.host.app, { isElsewhere: true }),
           instructionsFor: (of, tools) => buildCrewmateSystemPrompt(stand.backend, tools, of),
         });
         const head = task.sessionFile === null ? await startHead(task) : undefined;

@@ -28,6 +28,7 @@ import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts
 import { projectHandlers } from '../projects/handlers.ts';
 import { quotaHandlers } from '../quota/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
+import { releaseNotesHandlers } from '../releaseNotes/handlers.ts';
 import { resetHandlers } from '../reset/handlers.ts';
 import { crewModelHandlers } from '../routing/handlers.ts';
 import { runbookHandlers } from '../runbooks/handlers.ts';
@@ -104,6 +105,7 @@ export function coreHandlers(
       usageConnectionHandlers(services.usageConnection),
       placedHandlers(services),
       updateHandlers(services.updateChecker),
+      releaseNotesHandlers(services),
     ],
     AWAITED_CHANNELS,
   );

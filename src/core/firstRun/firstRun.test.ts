@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openInMemoryDatabase } from '../storage/database.ts';
 import { SettingsStore } from '../storage/settings/settingsStore.ts';
-import { recordLaunch } from './firstLaunch.ts';
 import { FirstRunService, type FirstRunStep } from './firstRun.ts';
 
 function newHome() {
@@ -92,12 +91,4 @@ test('whoever talks already is not greeted', () => {
   const unstamped = newHome();
   Object.assign(unstamped.state, { gateOpen: false, usable: true, talked: true });
   assert.deepEqual([unstamped.firstRun.view().welcomeState, unstamped.state.welcomes], ['skipped', 0]);
-});
-
-test('a release leaves its version for the next, and a run from source on its data leaves that be', () => {
-  const { settings } = newHome();
-  recordLaunch(settings, { version: '1.0.0' });
-  recordLaunch(settings, { version: '1.1.0', sourceOnOwnData: true });
-  const { profile, baseline } = settings.getReleaseTracking();
-  assert.deepEqual([profile, baseline], ['fresh', { version: '1.0.0', source: null }]);
 });

@@ -20,6 +20,7 @@ import { allowanceByModel } from '../quota/allowanceByModel.ts';
 import type { Quota } from '../quota/quota.ts';
 import type { QuotaService } from '../quota/quotaService.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
+import { sourceLines } from '../selfSource/sourceIdentity.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
@@ -36,7 +37,9 @@ import { AppRequests } from './tools/appRequests.ts';
 import { buildSteerwrightTools, type ToolOwners } from './tools/buildSteerwrightTools.ts';
 
 export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
-  readonly host: { readonly app: Pick<HostApp, 'packaged' | 'ownWindow'> & ToolOwners['host']['app'] };
+  readonly host: {
+    readonly app: Pick<HostApp, 'packaged' | 'ownWindow' | 'commit'> & ToolOwners['host']['app'];
+  };
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly sessions: SteerwrightOptions['seat']['factories'];
@@ -107,6 +110,7 @@ export function createSteerwright(ground: SteerwrightGround) {
         levelsOf: modelSlots.levels(),
         percentRemaining: allowanceByModel(quota.latestModels()),
       }),
+      build: sourceLines(ground.host.app),
       guidance: () => ground.runbooks.steerwright(),
       sessionsDir: paths.steerwrightSessionsDir,
       readSignIn: (accountId) => accounts.health(accountId, { fresh: true }),

@@ -43,4 +43,17 @@ export const updateActions = {
     trailOf: () => undefined,
     done: () => 'opened the page of releases',
   }),
+
+  'show-whats-new': actionLine({
+    area: 'updates',
+    tier: 'asked',
+    line: 'Shows the note about a version again, or the newest one.',
+    change: 'amx:release-notes:show',
+    current: 'amx:release-notes',
+    value: z.strictObject({ version: z.string().min(1).optional() }),
+    toRequest: ({ version }) => [version],
+    readValue: ({ notes }) => ({ versions: notes.map(({ version }) => version) }),
+    trailOf: (_args, { name }) => ({ name }),
+    done: ({ name }) => `showed what's new in ${name}`,
+  }),
 } as const satisfies Readonly<Record<string, ActionLine>>;

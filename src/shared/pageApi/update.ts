@@ -7,4 +7,7 @@ export const update = {
   install: 'amx:update:install',
   later: 'amx:update:later',
   openReleasePage: 'amx:update:open-release',
+  notes: 'amx:release-notes',
+  onNotes: 'amx:release-notes',
+  showNote: 'amx:release-notes:show',
 } as const satisfies PageNames;

@@ -23,6 +23,8 @@ export interface CrewmateSpecSources extends GuidanceSources {
   readonly commands: CommandRunner;
   readonly shellParts: readonly CrewShellPart[];
   readonly toolsFor: (task: TaskRecord) => readonly BoundTool[];
+  /** Which build of the app it works in. */
+  readonly build: string;
   readonly instructionsFor: (task: TaskRecord, tools: readonly Pick<BoundTool, 'name'>[]) => string;
   /** Has a project's missing folder brought back; answers why nobody can work in it. */
   readonly folderMissing: (task: TaskRecord) => Promise<string>;
@@ -44,7 +46,7 @@ export function saidToCrewmate(
   task: TaskRecord,
   { backend, model, thinking, speed }: CrewStand,
   tools: readonly Pick<BoundTool, 'name'>[],
-  sources: GuidanceSources & Pick<CrewmateSpecSources, 'settings' | 'instructionsFor'>,
+  sources: GuidanceSources & Pick<CrewmateSpecSources, 'settings' | 'build' | 'instructionsFor'>,
 ): SaidCrewmate {
   const apart = isUnsafeDataReader(task);
   const guidance = apart ? '' : runbookGuidance(task, backend, sources).text;
@@ -52,7 +54,9 @@ export function saidToCrewmate(
     ...{ backend, model },
     ...(thinking && { thinking }),
     ...(speed && { speed }),
-    instructions: [sources.instructionsFor(task, tools), guidance].filter(Boolean).join('\n\n'),
+    instructions: [sources.instructionsFor(task, tools), apart ? '' : sources.build, guidance]
+      .filter(Boolean)
+      .join('\n\n'),
     tools: tools.map(({ name }) => name),
     ...(apart && { apart }),
     summaryPoint: sources.settings.getSummaryPoint(),

@@ -8,6 +8,7 @@ import type { CompactionRule, ModelRef, SessionBinding } from '../../session/con
 import { openInMemoryDatabase } from '../../storage/database.ts';
 import { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
+import { steerwrightPromptSha } from '../prompt.ts';
 import { defaultModel, type ModelChoice } from './defaultModel.ts';
 import { type LocalOrchestrator, localOrchestratorOf } from './localSeat.ts';
 import { type SeatDecision, SteerwrightSeat } from './seat.ts';
@@ -58,6 +59,7 @@ function seatOn(accounts: Record<string, string>, { withClaude = true } = {}) {
     }),
     sessionsDir: '/sessions',
     tools: [],
+    build: 'Build 1',
     guidance: () => ({ text: state.runbooks, sha: digestOf(state.runbooks) }),
     isBusy: () => state.busy,
     hear: () => {},
@@ -118,7 +120,11 @@ test("a model is kept only once its account's own list names it", async () => {
 test('what the runbooks say reaches the next turn, and a conversation that can not take it is followed by another', async () => {
   const { seat, settings, sessions, told, state } = seatOn({ [CLAUDE.provider]: 'anna' });
   await seat.attach();
-  assert.equal(sessions.pi.newest.spec.instructions.served?.text, '# Common workflows');
+  const { instructions, stamp } = sessions.pi.newest.spec;
+  assert.equal(instructions.served?.text, '# Common workflows');
+  // An update changes the build alone, and leaves the conversation's contract as it was.
+  assert.match(instructions.base, /\n\nBuild 1$/);
+  assert.equal(stamp?.promptSha, steerwrightPromptSha([], 'pi'));
   seat.turnServed(served('An answer.'));
   state.runbooks = '# Programs';
   await seat.attach();

@@ -62,6 +62,8 @@ export interface SeatOptions {
   readonly models: () => ModelChoice;
   readonly sessionsDir: string;
   readonly tools: readonly BoundTool[];
+  /** Which build of the app it works in. Another one changes nothing that a conversation was held under. */
+  readonly build: string;
   /** How the captain wants work done, as the runbooks say it now. */
   readonly guidance: () => ServedInstructions;
   /** Whether a turn is under way: until it has ended nothing under it changes. */
@@ -356,7 +358,7 @@ export class SteerwrightSeat {
       model,
       thinking: { level: 'medium' },
       instructions: {
-        base: buildSteerwrightSystemPrompt(tools, binding.backend),
+        base: `${buildSteerwrightSystemPrompt(tools, binding.backend)}\n\n${this.#options.build}`,
         ...(guidance && { served: guidance }),
       },
       stamp: {

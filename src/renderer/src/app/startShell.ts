@@ -18,6 +18,7 @@ import { voiceController } from '../voice/voiceController.ts';
 import { followAppearance } from './followAppearance.ts';
 import { followDrafts } from './followDrafts.ts';
 import { followLanguage } from './followLanguage.ts';
+import { followUpdates } from './followUpdates.ts';
 
 /** Fills the store, and keeps it and the page in step with the home for as long as the page lives. Resolves once the page can be drawn. */
 export async function startShell(): Promise<void> {
@@ -33,6 +34,7 @@ export async function startShell(): Promise<void> {
   followDrafts(shellStore, ambrovex);
   followHome(shellStore, ambrovex);
   followStripPage(shellStore);
+  followUpdates(shellStore);
   voiceController.start();
   takeLentWords(shellStore);
   guardStrayFileDrops();

@@ -30,6 +30,8 @@ const view = (fields: Partial<Extract<ThisMac, { role: 'view' }>> = {}): ThisMac
   ...fields,
 });
 
+const NOTE = { version: '1.0.0', name: 'stable 1.0.0', cardId: 'note', listed: true, shownAt: 0 };
+
 /** A home screen with these cards, the first of them shown. */
 function home(cards: readonly Card[], fields: Partial<ShellState> = {}): ShellState {
   const store = createShellStore({ api, keySystem: 'ctrl', storage });
@@ -38,7 +40,7 @@ function home(cards: readonly Card[], fields: Partial<ShellState> = {}): ShellSt
     ...store.getState(),
     firstRun: EMPTY_FIRST_RUN,
     firstRunSettled: true,
-    releaseNotes: { version: '1.0.0', notes: 'Faster.' },
+    releaseNotes: { version: '1.0.0', name: 'stable 1.0.0', notes: [NOTE] },
     ...fields,
   };
 }

@@ -156,7 +156,8 @@ const REASONS: Readonly<Partial<Record<CommandId, Reason>>> = {
     isView(thisMac) ? refuseDevicesElsewhere({ computer: thisMac.name }) : undefined,
   'usage.unit': olderThere,
   'allowance.recheck': olderThere,
-  'whats-new.show': ({ releaseNotes }) => (releaseNotes?.notes ? undefined : refuseNoReleaseNotesYet()),
+  'whats-new.show': ({ releaseNotes }) =>
+    releaseNotes?.notes.length ? undefined : refuseNoReleaseNotesYet(),
   'updates.home': ({ thisMac }) =>
     isView(thisMac) && thisMac.homeUpdates ? undefined : refuseNoUpdateIsAvailable(),
   'updates.show': (_, { updateAvailable }) => (updateAvailable ? undefined : refuseNoUpdateIsAvailable()),

@@ -21,6 +21,7 @@ export function readWindowFacts(): WindowFacts {
     threadJump: hasCardControl('[data-thread-jump]'),
     tabs: readTabs(),
     computers: readCrewPages(),
+    updateAvailable: shellStore.getState().updateStatus?.updateAvailable === true,
     secretsMissing: !shellStore.getState().settingsSections.includes('secrets'),
     panelCommand: (id, recording) => {
       const command = panelCommands.get(id);

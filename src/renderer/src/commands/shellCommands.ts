@@ -2,6 +2,7 @@ import type { CommandId, SizeCommandId } from '../../../shared/keyboard/commands
 import { sizeAfter } from '../../../shared/looks/sizeAfter.ts';
 import { toggleMusic } from '../ambient/musicChoices.ts';
 import { CARD_COMMANDS } from '../cards/cardCommands.ts';
+import { ignored } from '../common/ignored.ts';
 import { openCardsWindow } from '../composer/lendMessage.ts';
 import { startFeedback } from '../composer/startFeedback.ts';
 import { startSecretsMove } from '../composer/startSecretsMove.ts';
@@ -48,6 +49,14 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
 
   'projects.focus': ({ openProjectRow }) => openProjectRow(),
   'projects.show-all': ({ focusProject }) => focusProject(null),
+
+  'whats-new.show': () => void ambrovex.update.showNote().catch(ignored),
+  'updates.check': ({ openSettings, checkUpdate }) => {
+    openSettings('general');
+    void checkUpdate();
+  },
+  'updates.show': ({ openSettings }) => openSettings('general'),
+  'updates.later': ({ putOffUpdate }) => void putOffUpdate(),
 
   'ambient.play': toggleMusic,
   'ambient.choose': () => document.querySelector<HTMLButtonElement>('[data-ambient-choose]')?.click(),

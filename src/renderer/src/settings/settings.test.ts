@@ -7,6 +7,7 @@ import { DEFAULT_APPEARANCE } from '../../../shared/records/appearance.ts';
 import { DEFAULT_SAVED_KEYMAP, presetKeymap } from '../../../shared/records/keymap.ts';
 import { DEFAULT_LAYOUT } from '../../../shared/records/layout.ts';
 import type { LocalOrchestratorSetting } from '../../../shared/records/steerwrightSeat.ts';
+import type { UpdateInstallResult, UpdateStatus } from '../../../shared/records/update.ts';
 
 let keymap = presetKeymap('vim');
 let local: LocalOrchestratorSetting = { enabled: false, endpoint: '', model: '' };
@@ -22,7 +23,33 @@ let accounts: AccountView[] = [
     pinned: false,
   },
 ];
+const updates = { asked: [] as string[], installed: Promise.withResolvers<UpdateInstallResult>() };
+const updateStatus = (): UpdateStatus => ({
+  currentVersion: '0.1.30',
+  channel: 'stable',
+  latestVersion: '0.1.31',
+  updateAvailable: true,
+  install: { asksPassword: false, restarts: true },
+  ...(updates.asked.at(-1) === 'install'
+    ? { phase: 'installing', work: { state: 'saving', tasks: ['Write the log'] } }
+    : { phase: 'idle' }),
+});
+const note = (version: string) => ({
+  ...{ version, name: `stable ${version}`, cardId: version, listed: true, shownAt: 0 },
+});
 const answers: HomeAnswers = {
+  'amx:update:status': updateStatus,
+  'amx:update:check': updateStatus,
+  'amx:update:install': () => {
+    updates.asked.push('install');
+    return updates.installed.promise;
+  },
+  'amx:update:later': () => {
+    updates.asked.push('later');
+    updates.installed.resolve({ ok: false, later: true, problem: 'Later.' });
+    return updateStatus();
+  },
+  'amx:release-notes': () => ({ ...note('0.1.30'), notes: [note('0.1.30'), note('0.1.29')] }),
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
   'amx:settings:appearance:set': (appearance) => appearance,
   'amx:settings:keys:get': () => ({ saved: keymap, unreadable: false }),
@@ -192,4 +219,27 @@ test('all keys go back to the usual ones at the second press', async () => {
   await person.read(`${reset}.click()`);
   await until(`!${reset}`);
   assert.deepEqual(keymap, DEFAULT_SAVED_KEYMAP);
+});
+
+test('the version is updated at a press, which can be put off while the crew ends its steps', async () => {
+  const { window, person, until } = await opened;
+  press(await opened, 'updates.check');
+  const line = (words: string) =>
+    `document.querySelector('[data-update-line]')?.textContent.includes(${JSON.stringify(words)})`;
+  await until(line('0.1.31 is available.'));
+  await person.read('document.querySelector(".update-buttons button").click()');
+  await until('document.querySelector(".update-step li")?.textContent === "Write the log"');
+  await person.read('document.querySelectorAll(".update-buttons button")[1].click()');
+  await until(line('0.1.31 is available.'));
+  assert.deepEqual(updates.asked, ['install', 'later']);
+
+  await person.read('document.querySelector("[data-release-note]").focus()');
+  await person.press('ArrowDown');
+  await until('document.activeElement.dataset.releaseNote === "0.1.29"');
+  assert.equal(
+    await person.read('document.querySelectorAll("[data-release-note][tabindex=\'0\']").length'),
+    1,
+  );
+  window.push('amx:release-notes', { version: '0.1.30', name: 'stable 0.1.30', notes: [] });
+  await until('!document.querySelector("[data-release-note]")');
 });

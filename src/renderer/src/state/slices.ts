@@ -21,6 +21,7 @@ import { projectFocusSlice } from './projectFocusSlice.ts';
 import { heldSlice } from './stack/heldSlice.ts';
 import { panelCardSlice } from './stack/panelCardSlice.ts';
 import { stackSlice } from './stack/stackSlice.ts';
+import { updateSlice } from './updateSlice.ts';
 
 /** Everything that the window's store is made of. A new slice is one line here. */
 export const SLICES = joinSlices({
@@ -45,5 +46,6 @@ export const SLICES = joinSlices({
   projectFocusSlice,
   screenSlice,
   stackSlice,
+  updateSlice,
   viewerSlice,
 });

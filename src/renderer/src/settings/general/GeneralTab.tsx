@@ -3,15 +3,10 @@ import {
   panelSettingsGeneral,
   settingsCostLimit,
   settingsCostLimitLine,
-  settingsVersion,
-  settingsVersionNamed,
-  settingsVersionReading,
 } from '../../../../shared/i18n/messages.ts';
 import { COST_LIMIT_DEFAULT_USD } from '../../../../shared/records/costLimit.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
-import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SavedSwitchRow } from '../../settingRows/SwitchRow.tsx';
-import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { useShellStore } from '../../state/shell.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
@@ -20,6 +15,7 @@ import { PurgeRow } from './PurgeRow.tsx';
 import { ResetRow } from './ResetRow.tsx';
 import { SharingGroup } from './SharingGroup.tsx';
 import { StartAtLoginRow } from './StartAtLoginRow.tsx';
+import { VersionRow } from './VersionRow.tsx';
 import { YourPanelsRow } from './YourPanelsRow.tsx';
 
 export function GeneralTab() {
@@ -51,10 +47,4 @@ function GeneralGroup() {
       <ResetRow />
     </SettingGroup>
   );
-}
-
-function VersionRow() {
-  const { value, error } = useSettingSave(ambrovex.app.healthcheck);
-  const line = value ? settingsVersionNamed({ name: value.version }) : !error && settingsVersionReading();
-  return <SettingRow name="version" title={settingsVersion()} line={line} error={error} />;
 }

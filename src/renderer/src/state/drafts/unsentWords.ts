@@ -1,5 +1,3 @@
-// Waits for updates of the app.
-
 import type { WindowStorage } from '../../common/windowStorage.ts';
 import { PAGE_QUEUE } from '../browserSlice.ts';
 import type { ShellState } from '../shellStore.ts';

@@ -12,6 +12,7 @@ export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
     'answerKeyReminders' | 'onKeyReminders' | 'onShellPreferences'
   >;
   readonly tasks: Pick<SteerwrightApi['tasks'], 'onBoard'>;
+  readonly update: Pick<SteerwrightApi['update'], 'onNotes'>;
 }
 
 /** Fills the store with what the home holds and keeps it so, until the returned function is called. */
@@ -59,6 +60,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
     api.cards.onNotified(() => void showNotifiedCard(store, api)),
     api.devices.onThisMac(applyThisMac),
     api.tasks.onBoard(applyBoardPush),
+    api.update.onNotes((releaseNotes) => store.setState({ releaseNotes })),
     // The steerwright may have a model now that it can answer with, or have lost its last one.
     api.models.onChanged(() => void loadFirstRun()),
   ];

@@ -189,6 +189,7 @@ test('a window that missed something reads everything it holds again, whatever f
       'amx:conversation:last-turn',
       'amx:tasks:board',
       'amx:settings:layout:get',
+      'amx:release-notes',
     ],
   );
   end();

@@ -1,20 +1,14 @@
 import { newestAnswer } from '../../../../shared/common/newestAnswer.ts';
 import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
+import type { ReleaseNotesView } from '../../../../shared/records/releaseNotes.ts';
 import type { ThisMac } from '../../../../shared/records/thisMac.ts';
 import type { Slice } from '../slice.ts';
 import { resyncReads } from './resyncReads.ts';
 
-export interface ReleaseNotes {
-  readonly version: string;
-  readonly name?: string;
-  /** None for a release that has none. */
-  readonly notes: string | null;
-}
-
 export interface HomeSlice {
   /** Whether the steerwright lives on this computer, or the window shows another one's. */
   readonly thisMac: ThisMac;
-  readonly releaseNotes: ReleaseNotes | null;
+  readonly releaseNotes: ReleaseNotesView | null;
   /** How many times the window had missed something, and has read it since. */
   readonly readThrough: number;
   /** The newest read of the whole stack has been answered. */
@@ -30,6 +24,7 @@ export interface HomeSlice {
 
 export interface HomeApi {
   readonly devices: Pick<SteerwrightApi['devices'], 'thisMac'>;
+  readonly update: Pick<SteerwrightApi['update'], 'notes'>;
 }
 
 export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
@@ -41,6 +36,10 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
     set({ cardsSnapshotLoaded: false });
     const isRead = await get().readCards();
     if (isRead && own === resyncs) set({ cardsSnapshotLoaded: true });
+  };
+  const loadReleaseNotes = async () => {
+    const releaseNotes = await api.update.notes().catch(() => null);
+    if (releaseNotes) set({ releaseNotes });
   };
   return {
     thisMac: { role: 'home', left: null },
@@ -74,6 +73,7 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
         loadLastTurn(),
         loadBoard(),
         loadLayout(),
+        loadReleaseNotes(),
         resyncReads(),
       ]);
       if (caughtUp > get().readThrough) set({ readThrough: caughtUp });
