@@ -57,17 +57,25 @@ test('the captain speaks and works from a terminal while they allow it, and no a
   const work = { prompt: '', repoId: null, startPolicy: 'on-request' } as const;
   const first = services.tasks.create({ id: 't1', title: 'Mend the mast', ...work });
   const second = services.tasks.create({ id: 't2', title: 'Set sail', blockedBy: [first.id], ...work });
+  services.cards.put({
+    ...{ id: 'card-1', author: 'steerwright', priority: 30, meta: '', title: 'Which way?', body: '' },
+    actions: [{ id: 'north', label: 'North' }],
+  });
   const [said, listed, refused, invalid] = await Promise.all([
     run('say', 'How do the tides run?', '--wait', '--task', first.key),
     run('task', '--lane', 'backlog', '--fields', 'key,title', '--json'),
     run('task', 'start', second.key),
     run('task', 'list', '--lane', 'sea'),
   ]);
+  // By itself: one turn could answer both messages at once.
+  const replied = await run('say', 'Not south', '--card', 'card-1');
+  assert.equal(replied.code, 0);
+  const [line] = services.cards.thread('card-1').messages;
+  assert.deepEqual([line?.text, line?.through], ['Not south', 'command']);
   assert.deepEqual(
     [said.code, decode(said.out)],
     [0, { you: 'How do the tides run?', reply: { text: 'Aye.' } }],
   );
-  assert.equal((await talking.rounds()).at(-1)?.kind, 'message');
   const [round] = (await talking.rounds()).filter((one) => one.kind === 'message');
   assert.equal(round?.through, 'command');
   assert.equal(JSON.parse(listed.out).total, 2);

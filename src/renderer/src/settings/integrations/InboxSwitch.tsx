@@ -9,6 +9,7 @@ import {
   INTEGRATION_KIND_NAMES,
   type IntegrationRow,
 } from '../../../../shared/integrations/integrationsView.ts';
+import type { AutomationRule } from '../../../../shared/records/automation.ts';
 import { CAPTAIN_COMMAND } from '../../../../shared/records/through.ts';
 import { automationTitle } from '../../../../shared/words/automations.ts';
 import { Button, Switch } from '../../design/index.ts';
@@ -26,6 +27,11 @@ export interface InboxSwitchProps {
 /** The switch of the captain's own command, with the automations that its notes reach. */
 export function InboxSwitch({ row, isAsked }: InboxSwitchProps) {
   const { error, run } = useRequest();
+  const { list } = useAutomations();
+  // A list that can't be read is not an empty one: it leaves what is shown.
+  const rules = (list?.rules ?? []).filter(
+    ({ spec }) => row !== undefined && spec.kind === 'event' && spec.integration === INBOX_ID,
+  );
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isAsked) place.current?.querySelector<HTMLElement>('[role=switch], input')?.focus();
@@ -44,7 +50,7 @@ export function InboxSwitch({ row, isAsked }: InboxSwitchProps) {
         title={title}
         line={settingsIntegrationsInboxLine({ command: CAPTAIN_COMMAND })}
         error={error}
-        below={row && <InboxRules />}
+        below={rules.length > 0 && <InboxRules rules={rules} />}
       >
         <Switch checked={row !== undefined && !row.paused} aria-label={title} onChange={turn} />
       </SettingRow>
@@ -52,13 +58,7 @@ export function InboxSwitch({ row, isAsked }: InboxSwitchProps) {
   );
 }
 
-/** A list that can't be read is not an empty one: it leaves what is shown. */
-function InboxRules() {
-  const { list } = useAutomations();
-  const rules = (list?.rules ?? []).filter(
-    ({ spec }) => spec.kind === 'event' && spec.integration === INBOX_ID,
-  );
-  if (rules.length === 0) return null;
+function InboxRules({ rules }: { readonly rules: readonly AutomationRule[] }) {
   const open = (pendingAutomation: string) =>
     shellStore.getState().openSettings('automation', { pendingAutomation });
   return (
