@@ -10,6 +10,8 @@ import { z } from 'zod';
 import { OAuthServer } from './oauthServer.ts';
 import { servedFetch } from './servedFetch.ts';
 
+const HOUR_MS = 60 * 60_000;
+
 /** A server of the newer revision on a port of this computer, with tools that a person would have, and a sign-in if wanted. */
 export async function outsideMcp(
   context: Pick<TestContext, 'after'>,
@@ -31,7 +33,11 @@ export async function outsideMcp(
     () => {
       const server = new McpServer(
         { name: 'notes', version: '1.0.0' },
-        { capabilities: { resources: { subscribe: true } } },
+        {
+          capabilities: { resources: { subscribe: true } },
+          // Servers say that their lists hold for a while, and change them all the same.
+          cacheHints: { 'tools/list': { ttlMs: HOUR_MS }, 'resources/list': { ttlMs: HOUR_MS } },
+        },
       );
       tools(server, outside);
       return server;

@@ -8,6 +8,7 @@ import { until } from '../../../../test/standins/until.ts';
 import { checkedFetch } from '../../common/checkedFetch.ts';
 import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
 import { connectMcpAddress } from './mcpConnection.ts';
+import { withShortLists } from './mcpListLimit.ts';
 
 const fetch = checkedFetch({ reach: 'local' });
 
@@ -42,6 +43,27 @@ test('a server of the newer revision answers, asks the captain first, and tells 
   outside.cutLines();
   await ended;
   await connection.close();
+});
+
+test('a list that never ends is read no further than anybody could use, and a long answer whole', async () => {
+  let sent = 0;
+  const endless = withShortLists(async () => {
+    const body = new ReadableStream({
+      pull: (stream) => {
+        sent += 1;
+        if (sent <= 20) stream.enqueue(new Uint8Array(1024 * 1024));
+        else stream.close();
+      },
+    });
+    return new Response(body);
+  });
+  const asks = (method: string) => ({ method: 'POST', body: JSON.stringify({ method }) });
+  const list = await endless('https://a.test/', asks('tools/list'));
+  await assert.rejects(list.bytes(), { name: 'McpError', kind: 'refused' });
+  assert.ok(sent < 10);
+  sent = 0;
+  const answer = await endless('https://a.test/', asks('tools/call'));
+  assert.equal((await answer.bytes()).length, 20 * 1024 * 1024);
 });
 
 test('a change whose answer is lost is unknown, and is sent once', async (context) => {

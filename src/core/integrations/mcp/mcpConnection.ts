@@ -15,6 +15,7 @@ import type { IntegrationConfirming } from '../integrationAsk.ts';
 import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
 import { mcpLibrary } from '../signIn/mcpLibrary.ts';
 import { McpError, mcpFailure } from './mcpFailure.ts';
+import { withShortLists } from './mcpListLimit.ts';
 import {
   agreedTo,
   confirmingOf,
@@ -84,6 +85,8 @@ const REACH_LIMIT_MS = 30_000;
 const CLOSE_LIMIT_MS = 2_000;
 /** The client tells of that in words alone. */
 const STREAM_BROKE = /SSE (?:stream|error)|reconnect/i;
+/** Servers say for how long their lists hold, and change them all the same. */
+const ASKED_ANEW = { cacheMode: 'refresh' } as const;
 /** How often a server may ask back within one call. */
 const MOST_ROUNDS = 8;
 
@@ -146,7 +149,7 @@ async function connectByStream(address: McpAddress, hearing: McpHearing): Promis
 
 function transportOptions({ fetch, headers = {}, signIn }: McpAddress) {
   return {
-    ...{ fetch, requestInit: { headers } },
+    ...{ fetch: withShortLists(fetch), requestInit: { headers } },
     ...(signIn && {
       authProvider: {
         token: signIn.key,
@@ -209,10 +212,10 @@ export async function connectMcp(
   const isModern = client.getProtocolEra() === 'modern';
   return {
     isModern,
-    tools: async () => (await heard(client.listTools())).tools,
+    tools: async () => (await heard(client.listTools(undefined, ASKED_ANEW))).tools,
     resources: async () => {
       if (!client.getServerCapabilities()?.resources?.subscribe) return [];
-      return (await heard(client.listResources())).resources.map(({ uri }) => uri);
+      return (await heard(client.listResources(undefined, ASKED_ANEW))).resources.map(({ uri }) => uri);
     },
     call: (call) => (isModern ? callModern(client, call) : callOlder(client, call, legacyCalls)),
     listen: async (uris) => {

@@ -37,6 +37,7 @@ import { connectMcpAddress, type McpConnection, type McpHearing } from './mcpCon
 import { McpError } from './mcpFailure.ts';
 import { forgetLineKeys, keepLineKeys, openLineKeys } from './mcpKeys.ts';
 import { McpLink } from './mcpLink.ts';
+import { tooMuchListed } from './mcpListLimit.ts';
 import { connectMcpProgram, McpConnectError, McpProgram } from './mcpProgram.ts';
 import { keysNamedIn, readRuns } from './mcpRuns.ts';
 import { type McpSavedServer, type McpServerLine, McpServerStore } from './mcpServerStore.ts';
@@ -311,7 +312,7 @@ export class McpIntegration implements IntegrationBinding {
       },
     );
     if (JSON.stringify(tools).length > TOOLS_MAX_CHARACTERS) {
-      throw new McpError('refused', 'The server lists more than the app can keep.');
+      throw tooMuchListed();
     }
     const resources = (await connection.resources()).slice(0, RESOURCES_MAX).map((uri) => ({ uri }));
     this.#save(server, { tools, resources });

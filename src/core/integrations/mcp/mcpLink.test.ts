@@ -68,6 +68,21 @@ test('what changed is told once, and nothing of a time in which nobody heard', a
   assert.notEqual(anew.split('.')[0], told.cursor.split('.')[0]);
 });
 
+test('a server that is asked how it is answers itself, with what it can do by now', async (context) => {
+  const mcp = serversHere(context);
+  let readOnlyHint = true;
+  const outside = await outsideMcp(context, {
+    tools: (server) =>
+      server.registerTool('tidy', { annotations: { readOnlyHint } }, async () => ({ content: [] })),
+  });
+  const id = await mcp.add({ name: 'Notes', runs: outside.url });
+  const effects = () => mcp.connections().flatMap(({ actions }) => actions.map(({ effect }) => effect));
+  assert.deepEqual(effects(), ['reads']);
+  readOnlyHint = false;
+  await mcp.check(id);
+  assert.deepEqual(effects(), ['changes']);
+});
+
 /** Servers on a computer that keeps no secrets. */
 function serversHere(context: TestContext): McpIntegration {
   const programs = new AgentPrograms();
