@@ -166,7 +166,11 @@ test('a program gets its own keys from Secrets, and nobody else’s', async (con
   const { integrations } = home.core.services;
   integrations.setRule('mcp-notes', 'get-env', true);
   const env = await integrations.for(TASK).call({ integration: 'Notes', action: 'get-env' });
-  assert.match(env.text, /"NOTES_KEY": "hidden-key"/);
+  // It has the key, and nobody who asks it does.
+  assert.match(env.text, /"NOTES_KEY": "\[redacted\]"/);
+  const quotes = 'console.error("Error: no such key as", process.env.NOTES_KEY)';
+  const quoted = home.add(`NOTES_KEY=hidden-key ${process.execPath} -e '${quotes}'`, false, 'Other');
+  await assert.rejects(quoted, /no such key as \[redacted\]/);
 
   const ref = secrets()?.vault.entries()[0]?.ref;
   const borrows = home.add(`KEY={secret:${ref}} ${program}`, false, 'Other');

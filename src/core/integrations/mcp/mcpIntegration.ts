@@ -39,7 +39,7 @@ import { forgetLineKeys, keepLineKeys, openLineKeys } from './mcpKeys.ts';
 import { McpLink } from './mcpLink.ts';
 import { tooMuchListed } from './mcpListLimit.ts';
 import { connectMcpProgram, McpConnectError, McpProgram } from './mcpProgram.ts';
-import { keysNamedIn, readRuns } from './mcpRuns.ts';
+import { keysNamedIn, type McpRuns, readRuns, withoutKeysOf } from './mcpRuns.ts';
 import { type McpSavedServer, type McpServerLine, McpServerStore } from './mcpServerStore.ts';
 import { type MadeSignIn, McpSignIns, SIGN_IN_AGAIN } from './mcpSignIns.ts';
 
@@ -60,6 +60,8 @@ interface McpServer {
   readonly link: McpLink;
   /** A sign-in that has yet to prove itself. */
   made?: MadeSignIn | undefined;
+  /** What it was started with, whose keys it may quote. */
+  opened?: McpRuns;
   /** How the server last refused whoever had no key that it takes. */
   refused?: Response;
 }
@@ -201,7 +203,7 @@ export class McpIntegration implements IntegrationBinding {
     };
     const { reads } = toolNow();
     const { confirmed, signal } = by;
-    const answer = await server.link.call({ tool: action, input, reads, confirmed, signal }, () => {
+    const mayRun = () => {
       // The list may be older than the server.
       const now = toolNow();
       if (reads && !now.reads) {
@@ -209,9 +211,15 @@ export class McpIntegration implements IntegrationBinding {
           `${action} changes things by now, so it has to be asked for anew. Nothing was sent.`,
         );
       }
-    });
+    };
+    const answer = await server.link
+      .call({ tool: action, input, reads, confirmed, signal }, mayRun)
+      .catch((error: unknown) => {
+        throw withoutKeys(server, error);
+      });
     if ('confirming' in answer) return { text: '', confirming: answer.confirming };
-    return { text: answer.text, ...(answer.isError && { refused: 'refused' }) };
+    const text = server.opened ? withoutKeysOf(server.opened, answer.text) : answer.text;
+    return { text, ...(answer.isError && { refused: 'refused' }) };
   }
 
   async look(
@@ -257,7 +265,10 @@ export class McpIntegration implements IntegrationBinding {
       saved,
       isKept,
       link: new McpLink({
-        connect: (hearing, signal) => this.#connect(server, hearing, signal),
+        connect: (hearing, signal) =>
+          this.#connect(server, hearing, signal).catch((error: unknown) => {
+            throw withoutKeys(server, error);
+          }),
         list: (connection) => this.#list(server, connection),
         resources: () => server.saved.resources.map(({ uri }) => uri),
         now: this.#host.now,
@@ -272,6 +283,7 @@ export class McpIntegration implements IntegrationBinding {
   async #connect(server: McpServer, hearing: McpHearing, signal: AbortSignal): Promise<McpConnection> {
     const { id, name, network = 'public', endsAtProbe = false } = server.saved;
     const runs = await openLineKeys(this.#host.keys, name, server.saved.runs);
+    server.opened = runs;
     if ('command' in runs) {
       const start = () => new McpProgram(runs, `integration ${id}`, this.#host.programs);
       const found = await connectMcpProgram(start, { hearing, endsAtProbe, signal });
@@ -418,6 +430,12 @@ function resourceChanged(): IntegrationEventSpec {
     every: 1,
     filters: [{ name: 'uri', label: integrationMcpEventFilter() }],
   };
+}
+
+/** Those who don't take a key quote it. */
+function withoutKeys({ opened }: McpServer, error: unknown): unknown {
+  if (opened && error instanceof Error) error.message = withoutKeysOf(opened, error.message);
+  return error;
 }
 
 /** In words for the captain. */

@@ -25,6 +25,9 @@ const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const KEY_NAME =
   /(?:^|[-_.])(?:\w*(?:key|token|secret|password|passwd)|pwd|pat|auth|authorization|bearer|credentials?|cookie|session|sig|signature)$/i;
 
+/** Whatever is shorter stands in other words as well. */
+const KEY_MIN_CHARACTERS = 6;
+
 /**
  * Reads the line that the captain typed: a program with its arguments, or an address. `NAME=value` before it is a variable
  * of the program, or a header that goes along to the address. Throws in words for them.
@@ -75,6 +78,18 @@ export async function withKeptKeys(
   const keptArgs: string[] = [];
   for (const parts of args.map(argumentParts)) keptArgs.push(await joined(parts, keep));
   return { command, args: keptArgs, env: await assigned(env) };
+}
+
+/** The text without the keys of the server that says it. What is assigned under any other name is a setting, such as a folder. */
+export function withoutKeysOf(runs: McpRuns, text: string): string {
+  const assigned = Object.entries('url' in runs ? runs.headers : runs.env)
+    .filter(([name]) => KEY_NAME.test(name))
+    // A header says first of which kind its key is.
+    .map(([, value]) => value.replace(/^\w+ /, ''));
+  const parts = 'url' in runs ? addressParts(runs.url) : runs.args.flatMap(argumentParts);
+  return [...assigned, ...parts.flatMap(({ text: key, isKey }) => (isKey ? key : []))]
+    .filter((key) => key.length >= KEY_MIN_CHARACTERS)
+    .reduce((left, key) => left.replaceAll(key, '[redacted]'), text);
 }
 
 /** The references of the keys that a saved server names. */
