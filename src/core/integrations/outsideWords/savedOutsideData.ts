@@ -55,7 +55,7 @@ export class SavedOutsideData {
   readonly #queue = new QueueOfOne();
   readonly #changes = new Listeners<[]>();
   #deleting: DeletedWords | undefined;
-  /** The conversations that somebody wrote in or that could not be read, and when they are tried again. */
+  /** The conversations that could not be cleaned though nobody works there, and when they are tried again. */
   readonly #notBefore = new Map<string, number>();
   #isStopped = false;
 
@@ -104,6 +104,7 @@ export class SavedOutsideData {
       const { reads, panels, db, now } = this.#host;
       reads.deleteAll(now());
       panels.deleteAll();
+      this.#notBefore.clear();
       let counts: DeletedWords = { conversations: 0, waiting: 0 };
       this.#tell(counts);
       try {
@@ -164,11 +165,12 @@ export class SavedOutsideData {
     try {
       await cleanSavedWords([overflow], all);
       await cleanRecord(db, all);
-      await this.#cleanKeptCopy(all);
     } catch (error) {
       console.error('[outside words] The saved record is cleaned later:', error);
+      for (const [{ reader }] of done) this.#notBefore.set(reader, now() + AGAIN_MS);
       return false;
     }
+    await this.#cleanKeptCopy(all);
     if (!db.emptyJournal()) return false;
     for (const [{ reader }] of done) reads.gone(reader, at);
     return true;
@@ -178,12 +180,14 @@ export class SavedOutsideData {
   async #cleanKeptCopy(due: DueWords): Promise<void> {
     const path = dataPath(this.#host.paths.userData, SOURCE_RUN_COPY_DIR, DATABASE_FILE);
     if (!existsSync(path)) return;
-    const copy = new AppDatabase(path);
     try {
-      await cleanRecord(copy, due);
-      copy.emptyJournal();
-    } finally {
-      copy.close();
+      const copy = new AppDatabase(path);
+      await cleanRecord(copy, due).finally(() => {
+        copy.emptyJournal();
+        copy.close();
+      });
+    } catch (error) {
+      console.error('[outside words] The record from before a run from source could not be cleaned:', error);
     }
   }
 
