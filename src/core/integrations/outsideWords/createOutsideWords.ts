@@ -3,6 +3,7 @@ import { dataPath } from '../../common/dataFolder.ts';
 import type { AppPaths } from '../../common/paths.ts';
 import type { PersonalExtensions } from '../../personal/extensions/personalExtensions.ts';
 import type { PersonalStore } from '../../personal/personalStore.ts';
+import { panelLogAside } from '../../personal/runtimes/panelLog.ts';
 import type { KeepsConversations } from '../../session/outsideWords/cleanConversation.ts';
 import type { AppDatabase } from '../../storage/appDatabase.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
@@ -34,9 +35,11 @@ export interface OutsideWordsAwaits {
 export function createOutsideWords(ground: OutsideWordsGround, later: () => OutsideWordsAwaits) {
   const { db, paths, outsideReads: reads, tasks, personalExtensions } = ground;
   const { now } = ground.ticker;
+  const log = dataPath(paths.userData, 'panels.log');
   const panels = new PanelReads({
     folder: dataPath(paths.userData, 'integrations'),
     store: ground.personalStore,
+    logs: [log, panelLogAside(log)],
     kinds: () => later().integrations.keptWords(),
     readersOf(label) {
       const kept = later().integrations.keptWords();

@@ -1,14 +1,17 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { RecordFile } from '../../common/recordFile.ts';
 import type { PersonalStore } from '../../personal/personalStore.ts';
-import type { KeptWords } from '../../storage/outsideWordsStore.ts';
+import { type KeptWords, READ_HOUR_MS } from '../../storage/outsideWordsStore.ts';
 
 export interface PanelReadsHost {
   /** The folder of the integrations' own files. */
   readonly folder: string;
   readonly store: Pick<PersonalStore, 'empty' | 'forgetBefore'>;
+  /** What panels printed, in files that are gone through line by line. */
+  readonly logs: readonly string[];
   /** The kinds of words that may be kept for some days only. */
   readonly kinds: () => readonly KeptWords[];
   /** The keys of the panels that may read words behind a label. */
@@ -17,6 +20,8 @@ export interface PanelReadsHost {
 }
 
 const DAY_MS = 24 * 60 * 60_000;
+/** A line that a panel printed: when, and its id. */
+const PRINTED = /^(\S+) personal (\S+): /;
 
 /** By panel, as `source:id`, and by label: when it last read such words. */
 const readsSchema = z.record(z.string(), z.record(z.string(), z.number()));
@@ -30,6 +35,8 @@ export class PanelReads {
   readonly #host: PanelReadsHost;
   readonly #path: string;
   readonly #file: RecordFile<Reads>;
+  /** The hour in which it was last looked what has aged. */
+  #hour = 0;
 
   constructor(host: PanelReadsHost) {
     this.#host = host;
@@ -44,14 +51,18 @@ export class PanelReads {
 
   /** Deletes what panels wrote so long ago that words in it are due; answers whether there was anything. */
   age(): boolean {
-    if (!existsSync(this.#path)) return false;
     const { store, kinds, now } = this.#host;
+    const hour = Math.floor(now() / READ_HOUR_MS);
+    if (hour === this.#hour || !existsSync(this.#path)) return false;
+    this.#hour = hour;
     const days = new Map(kinds().map(({ label, keptDays }) => [label, keptDays]));
     let isChanged = false;
     for (const [panel, labels] of Object.entries(this.#reads())) {
       const terms = Object.keys(labels).flatMap((label) => days.get(label) ?? []);
       if (terms.length === 0) continue;
-      if (store.forgetBefore(storeOfPanel(panel), now() - Math.min(...terms) * DAY_MS)) isChanged = true;
+      const before = now() - Math.min(...terms) * DAY_MS;
+      if (store.forgetBefore(storeOfPanel(panel), before)) isChanged = true;
+      this.#forgetLines(storeOfPanel(panel), before);
     }
     return isChanged;
   }
@@ -59,8 +70,22 @@ export class PanelReads {
   /** Empties the store of every panel that read such words. */
   deleteAll(): void {
     const panels = Object.keys(this.#reads());
-    for (const panel of panels) this.#host.store.empty(storeOfPanel(panel));
+    for (const panel of panels) {
+      this.#host.store.empty(storeOfPanel(panel));
+      this.#forgetLines(storeOfPanel(panel), this.#host.now());
+    }
     if (panels.length > 0) this.#file.write({});
+  }
+
+  #forgetLines(panel: string, before: number): void {
+    for (const path of this.#host.logs.filter((log) => existsSync(log))) {
+      const lines = readFileSync(path, 'utf8').split('\n');
+      const left = lines.filter((line) => {
+        const [, at = '', of] = PRINTED.exec(line) ?? [];
+        return of !== panel || Date.parse(at) > before;
+      });
+      if (left.length < lines.length) writeOwnerOnlyFile(path, left.join('\n'));
+    }
   }
 
   /** A file that can't be read is left aside, and whoever may have read such words counts as having read them now. */

@@ -52,6 +52,7 @@ function world(t: TestContext) {
   const panels = new PanelReads({
     folder: join(userData, 'integrations'),
     ...{ store, now },
+    logs: [join(userData, 'panels.log')],
     kinds: () => [KEPT],
     readersOf: () => ['yours:tokyo'],
   });
@@ -152,11 +153,14 @@ function readEverywhere({
   rmSync(copy);
   db.exec(`VACUUM INTO '${copy}'`);
   store.set('tokyo', 'mails', [CANARY]);
+  const printed = (panel: string, text: string) =>
+    `${new Date(START).toISOString()} personal ${panel}: ${text}`;
+  write(join(userData, 'panels.log'), printed('tokyo', CANARY), printed('paris', 'stays'));
 }
 
 test('words go from all that is saved within the hour after their term, and newer ones stay', async (t) => {
   const at = world(t);
-  const { home, service, holding, write, paths, inbox } = at;
+  const { home, service, holding, write, paths, inbox, userData } = at;
   readEverywhere(at);
   const newer = write(
     join(paths.crewmatesDir, 't1', 'sessions', 'newer.jsonl'),
@@ -177,6 +181,7 @@ test('words go from all that is saved within the hour after their term, and newe
   const kept = readFileSync(join(paths.crewmatesDir, 't1', 'sessions', `${SESSION}.jsonl`), 'utf8');
   assert.equal(kept.split('\n')[0], '{"uuid":"a","note":"stays"}');
   assert.equal(inbox.pending(STEERWRIGHT_RECIPIENT).length, 1, 'the wake itself stays');
+  assert.match(readFileSync(join(userData, 'panels.log'), 'utf8'), /^\S+ personal paris: stays\n$/);
 
   home.now = START + 39 * DAY + HOUR;
   await service.sweep();
