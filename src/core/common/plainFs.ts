@@ -5,6 +5,7 @@
 export {
   closeSync,
   createReadStream,
+  fstatSync,
   lstatSync,
   openSync,
   readdirSync,

@@ -1,7 +1,7 @@
-import type { BigIntStats, Dirent } from 'node:fs';
+import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import { closeSync, lstatSync, openSync, readdirSync, readlinkSync, readSync } from '../common/plainFs.ts';
+import { closeSync, fstatSync, openSync, readdirSync, readlinkSync, readSync } from '../common/plainFs.ts';
+import { ShortTurns } from './shortTurns.ts';
 
 export interface CompareOptions {
   /** What lies at the top of either folder and isn't looked at. */
@@ -10,8 +10,6 @@ export interface CompareOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** How long the thread is held at a time. */
-const TURN_MS = 20;
 const PIECE_BYTES = 1024 * 1024;
 
 /**
@@ -26,7 +24,7 @@ export async function compareTrees(
   const { without = () => false, done, signal } = options;
   const pieces = [Buffer.allocUnsafe(PIECE_BYTES), Buffer.allocUnsafe(PIECE_BYTES)] as const;
   let count = 0;
-  let turnEnds = performance.now() + TURN_MS;
+  const turns = new ShortTurns();
   const names = (folder: string, isTop: boolean) =>
     readdirSync(folder, { withFileTypes: true })
       .filter(({ name }) => !(isTop && without(name)))
@@ -37,7 +35,7 @@ export async function compareTrees(
     const odd = own.find(({ name }, place) => copied[place]?.name !== name) ?? copied[own.length];
     if (odd) throw difference(join(way, odd.name), 'is only in one of the two folders');
     for (const [place, entry] of own.entries()) {
-      const path = join(way, entry.name);
+      const path = way === '' ? entry.name : `${way}/${entry.name}`;
       if (kindOf(entry) !== kindOf(copied[place] ?? entry)) throw difference(path, 'has a different kind');
       if (entry.isFile()) compareFile(path);
       else if (entry.isDirectory()) await compareFolder(path);
@@ -45,23 +43,25 @@ export async function compareTrees(
         throw difference(path, 'leads to a different place');
       }
       count += 1;
-      if (performance.now() < turnEnds) continue;
+      if (!turns.isOver) continue;
       done?.(count);
-      await nextTurn();
+      await turns.next();
       signal?.throwIfAborted();
-      turnEnds = performance.now() + TURN_MS;
     }
   };
 
+  /** Both are open before anything is asked of them, which is faster than to look each up by its path again. */
   const compareFile = (path: string) => {
-    const [own, copied] = [from, copy].map((folder) => lstatSync(join(folder, path), { bigint: true })) as [
-      BigIntStats,
-      BigIntStats,
-    ];
-    if (own.size !== copied.size) throw difference(path, 'has a different size');
-    if (own.mtimeNs !== copied.mtimeNs) throw difference(path, 'has a different time');
-    if (own.size > 0n && !sameBytes(join(from, path), join(copy, path), pieces)) {
-      throw difference(path, 'has different contents');
+    const files = [openSync(`${from}/${path}`, 'r')];
+    try {
+      files.push(openSync(`${copy}/${path}`, 'r'));
+      const [own = 0, copied = 0] = files;
+      const [{ size, mtimeMs }, other] = [fstatSync(own), fstatSync(copied)];
+      if (size !== other.size) throw difference(path, 'has a different size');
+      if (mtimeMs !== other.mtimeMs) throw difference(path, 'has a different time');
+      if (!sameBytes(own, copied, size, pieces)) throw difference(path, 'has different contents');
+    } finally {
+      for (const file of files) closeSync(file);
     }
   };
 
@@ -80,29 +80,28 @@ function kindOf(entry: Dirent): string {
   return entry.isSymbolicLink() ? 'link' : 'other';
 }
 
-function sameBytes(one: string, other: string, [first, second]: readonly [Buffer, Buffer]): boolean {
-  const files = [openSync(one, 'r')];
-  try {
-    files.push(openSync(other, 'r'));
-    const [own = 0, copied = 0] = files;
-    for (;;) {
-      const length = filled(own, first);
-      if (length !== filled(copied, second)) return false;
-      if (first.compare(second, 0, length, 0, length) !== 0) return false;
-      if (length < PIECE_BYTES) return true;
-    }
-  } finally {
-    for (const file of files) closeSync(file);
+/** Both files have that size. One that grows meanwhile is told by its time. */
+function sameBytes(
+  own: number,
+  copied: number,
+  size: number,
+  [first, second]: readonly [Buffer, Buffer],
+): boolean {
+  for (let left = size; left > 0; ) {
+    const length = Math.min(left, PIECE_BYTES);
+    if (!fills(own, first, length) || !fills(copied, second, length)) return false;
+    if (first.compare(second, 0, length, 0, length) !== 0) return false;
+    left -= length;
   }
+  return true;
 }
 
-/** A read may bring less than there is. */
-function filled(file: number, piece: Buffer): number {
-  let length = 0;
-  while (length < piece.length) {
-    const read = readSync(file, piece, length, piece.length - length, null);
-    if (read === 0) break;
-    length += read;
+/** A read may bring less than there is; false where the file ends too early. */
+function fills(file: number, piece: Buffer, length: number): boolean {
+  for (let filled = 0; filled < length; ) {
+    const read = readSync(file, piece, filled, length - filled, null);
+    if (read === 0) return false;
+    filled += read;
   }
-  return length;
+  return true;
 }

@@ -24,15 +24,16 @@ export async function copyTree(from: string, to: string, options: CopyOptions): 
   makeOwnerOnlyFolder(to);
   if (names.length === 0) return;
   const clones = platform === 'darwin';
-  const how = clones ? ['-Rpcv'] : ['-av', '--reflink=never'];
+  const how = clones ? ['-Rpcv'] : ['-av'];
   const copier = spawn('/bin/cp', [...how, '--', ...names.map((name) => join(from, name)), to], {
     env: { LC_ALL: 'C' },
     stdio: ['ignore', 'pipe', 'pipe'],
     signal,
     killSignal: 'SIGKILL',
   });
-  readLines(copier.stdout, (line) => {
-    if (line !== '') done(clones);
+  // One line for each, whatever its name holds.
+  copier.stdout.on('data', (lines: Buffer) => {
+    for (let end = lines.indexOf('\n'); end !== -1; end = lines.indexOf('\n', end + 1)) done(clones);
   });
   const complaints: string[] = [];
   readLines(copier.stderr, (line) => complaints.push(line));
