@@ -3,7 +3,7 @@ import { begin } from './begin.mjs';
 
 const words = process.argv.slice(2);
 const command = words.find((word) => !word.startsWith('-'));
-const opensWindow = !['link', 'run', 'start-at-boot', 'status', 'work'].includes(command ?? '');
+const opensWindow = !['link', 'reset', 'run', 'start-at-boot', 'status', 'work'].includes(command ?? '');
 // The servers of panels run without a window too, and import modules that are built with the pages.
 const PAGES = 'scripts/buildPages.ts';
 if (words[0] === '--prepare') {

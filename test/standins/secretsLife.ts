@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline/promises';
 import type { Core } from '../../src/core/index.ts';
 import { startCore } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
+import { thisProgram } from '../../src/main/program.ts';
 import { finishDueReset } from '../../src/main/reset/finishDueReset.ts';
 import { filesWithWords } from './secretsHome.ts';
 import { TEST_VERSION } from './testVersion.ts';
@@ -111,7 +112,7 @@ assert.deepEqual(
 writeFileSync(join(home, 'one', 'photo'), 'theirs');
 assert.deepEqual(await again.dispatch('amx:reset:start', []), { outcome: 'restarting' });
 await again.dispose();
-assert.deepEqual(await finishDueReset({ kind: 'switch', dir: join(home, 'one') }), {
+assert.deepEqual(await finishDueReset({ ...thisProgram(), args: [`--user-data-dir=${join(home, 'one')}`] }), {
   kind: 'done',
   left: [],
 });

@@ -76,9 +76,8 @@ export class ResetService {
   async #refuseWhereImpossible(): Promise<void> {
     const { authentication, startAgain, dataFolder } = this.#host;
     if (!startAgain) throw new Error(resetNoRestart());
-    const command = authentication ? await authentication.missing() : '';
-    if (command === '') throw new Error(resetCantConfirm());
-    if (command !== undefined) throw new Error(secretsNoConfirmation({ command }));
+    const refusal = await confirmationRefusal(authentication);
+    if (refusal !== undefined) throw new Error(refusal);
     refuseUnwritable(dirname(resolve(dataFolder)));
   }
 
@@ -108,6 +107,15 @@ export class ResetService {
       yield step(`the farewell to ${id}`, devices.remove(id, { isForced: true }), RESET_STEP_MS);
     }
   }
+}
+
+/** Why this computer can't ask whether it is the person; no click or typed word stands in for that, since agents have those. */
+export async function confirmationRefusal(
+  authentication: FreshAuthentication | undefined,
+): Promise<string | undefined> {
+  const command = authentication ? await authentication.missing() : '';
+  if (command === undefined) return undefined;
+  return command === '' ? resetCantConfirm() : secretsNoConfirmation({ command });
 }
 
 /** What fails or takes too long is passed over: the person asked for a fresh start, and gets it. */

@@ -49,7 +49,7 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     }),
     ...secretsHost(app),
     reset: {
-      outside: ['password-store'],
+      outside: ['password-store', 'start-entries'],
       stores: [keyringStoreName('secrets', app), keyringStoreName('standby-lock', app)],
     },
   };

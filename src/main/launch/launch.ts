@@ -34,6 +34,12 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       const { workCommand } = await import('../workRun/workCommand.ts');
       return workCommand(program, mode.words);
     }
+    case 'reset': {
+      const { resetCommand } = await import('../reset/resetCommand.ts');
+      await speakComputerLanguage(packaged);
+      const words = mode.words.filter((word) => !isDataFolderSwitch(word));
+      return printed(await resetCommand(program, words));
+    }
     case 'start-at-boot': {
       const { startAtBootCommand } = await import('../startEntry/startAtBootCommand.ts');
       await speakComputerLanguage(packaged);

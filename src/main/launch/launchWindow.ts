@@ -35,13 +35,12 @@ export async function launchWindow(program: Program): Promise<number> {
   if (platform !== 'linux') return refuse([runLinuxOnly()]);
   if (!headless && !env.DISPLAY && !env.WAYLAND_DISPLAY) return refuse(NO_SCREEN_WORDS());
 
-  const folder = dataFolderOf(program);
-  const { dir } = folder;
+  const { dir } = dataFolderOf(program);
   const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
   if (existsSync(resetMarkPath(dir))) {
     const { askInWindow, resetBeforeStart } = await import('../reset/resetBeforeStart.ts');
     const asksAgain = async () => !headless && (await askInWindow(dir, signalled));
-    if (!(await resetBeforeStart(folder, asksAgain))) return 0;
+    if (!(await resetBeforeStart(program, asksAgain))) return 0;
   }
   const move = dueHandOver(program);
   if (move) {

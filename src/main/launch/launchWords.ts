@@ -7,10 +7,13 @@ export const PERSON_WORD_ARG = '--person-word';
 /** What a start of the program is, by the first word behind it. */
 export type LaunchMode =
   | { readonly kind: 'person-word'; readonly word: PersonWord }
-  | { readonly kind: 'status' | 'run' | 'link' | 'work' | 'start-at-boot'; readonly words: readonly string[] }
+  | {
+      readonly kind: 'status' | 'run' | 'link' | 'work' | 'reset' | 'start-at-boot';
+      readonly words: readonly string[];
+    }
   | { readonly kind: 'window' };
 
-const COMMANDS = ['status', 'run', 'link', 'work', 'start-at-boot'] as const;
+const COMMANDS = ['status', 'run', 'link', 'work', 'reset', 'start-at-boot'] as const;
 
 /**
  * Reads the arguments behind the program's own path. In a build that is not packaged the first of them is the

@@ -10,18 +10,21 @@ import { dataOwnerOf } from '../../core/storage/dataFolder/savedPaths.ts';
 import { USER_DATA_FOLDERS } from '../../shared/codeNames.ts';
 import type { ResetOutsideKind } from '../../shared/records/reset.ts';
 import { secretServiceCustody } from '../host/secrets/secretServiceCustody.ts';
-import { appDataFolder, type DataFolderChoice } from '../launch/dataFolder.ts';
+import { appDataFolder } from '../launch/dataFolder.ts';
 import { lockHolder } from '../launch/folderLock.ts';
+import { dataFolderOf, type Program } from '../program.ts';
+import { entryContextOf, removeEntry } from '../startEntry/startEntry.ts';
 
 const SLOTS: readonly CustodySlot[] = ['root', 'authority-head'];
 
 /** Finishes the reset that is due. Only the app's own folder goes whole: one that somebody named may hold other things. */
-export function finishDueReset({ kind, dir }: DataFolderChoice): Promise<ResetEnd> {
+export function finishDueReset(program: Program): Promise<ResetEnd> {
+  const { kind, dir } = dataFolderOf(program);
   const isOwn = kind === 'own';
   const finish: ResetFinish = {
     pid: process.pid,
     olderCopies: isOwn ? olderCopiesOf(dir) : [],
-    clear: clearOutside,
+    clear: (outside, mark) => clearOutside(outside, mark, program),
     remove: removeAll,
     rename: async (from, to) => {
       if (lockHolder(dir) !== null) throw Object.assign(new Error(`${dir} is held`), { code: 'EBUSY' });
@@ -38,7 +41,17 @@ function olderCopiesOf(dir: string): readonly string[] {
   return [...(wasMovedTo(earlier, dir) ? [earlier] : []), ...stagedFolders(dir)];
 }
 
-async function clearOutside(kind: ResetOutsideKind, { stores }: ResetMark): Promise<boolean> {
+async function clearOutside(
+  kind: ResetOutsideKind,
+  { stores }: ResetMark,
+  program: Program,
+): Promise<boolean> {
+  if (kind === 'start-entries') {
+    const entry = entryContextOf(program);
+    removeEntry(entry);
+    await entry.systemctl('--user', 'daemon-reload');
+    return true;
+  }
   // Nothing else of the app's lies outside its folder on this system.
   if (kind !== 'password-store') return true;
   const removals = stores.flatMap((store) => {

@@ -3,21 +3,21 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import { resetHeld, resetHeldTitle, resetQuit, resetTryAgain } from '../../shared/i18n/messages.ts';
-import type { DataFolderChoice } from '../launch/dataFolder.ts';
+import { dataFolderOf, type Program } from '../program.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
 import { finishDueReset } from './finishDueReset.ts';
 
 /** Finishes a reset before the start opens anything; false where this start is to end. */
 export async function resetBeforeStart(
-  folder: DataFolderChoice,
+  program: Program,
   /** Whether to try again, where another program holds the folder. */
   asksAgain: () => Promise<boolean>,
 ): Promise<boolean> {
   for (;;) {
-    const { kind } = await finishDueReset(folder);
+    const { kind } = await finishDueReset(program);
     if (kind === 'busy') return false;
     if (kind !== 'held') return true;
-    console.error(`${resetHeldTitle()}. ${resetHeld({ folder: folder.dir })}`);
+    console.error(`${resetHeldTitle()}. ${resetHeld({ folder: dataFolderOf(program).dir })}`);
     if (!(await asksAgain())) return false;
   }
 }

@@ -43,14 +43,13 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   }
   if (process.platform !== 'linux') return refuse([runLinuxOnly()]);
 
-  const folder = dataFolderOf(program);
-  const { dir } = folder;
+  const { dir } = dataFolderOf(program);
   const ending = runEnding(console.log);
   // A signal that comes during the start waits for the start to finish.
   onStopSignal(ending.stop);
   if (existsSync(resetMarkPath(dir))) {
     const { resetBeforeStart } = await import('../reset/resetBeforeStart.ts');
-    if (!(await resetBeforeStart(folder, async () => false))) return 1;
+    if (!(await resetBeforeStart(program, async () => false))) return 1;
   }
   const move = dueHandOver(program);
   if (move) {
