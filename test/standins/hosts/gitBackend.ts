@@ -1,5 +1,11 @@
-import { spawn } from 'node:child_process';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import { fork, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { request as ask, createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { keptCode } from '../../../src/core/common/keptCode.ts';
 
 export interface ServedRepository {
   /** The folder that holds the bare repositories. */
@@ -11,8 +17,59 @@ export interface ServedRepository {
   readonly login: string | undefined;
 }
 
-/** Has git itself answer a fetch or a push, as a web server does. */
-export function serveGit(served: ServedRepository, request: IncomingMessage, response: ServerResponse): void {
+const SERVED = 'x-served';
+let starter: Promise<string> | undefined;
+
+/**
+ * Has git itself answer a fetch or a push, as a web server does. A small process starts it: the system copies the memory
+ * tables of whoever starts a program, and a test's are large.
+ */
+export async function serveGit(
+  served: ServedRepository,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  starter ??= startStarter();
+  const { method, headers } = request;
+  const asked = ask({
+    ...{ socketPath: await starter, method, agent: false },
+    headers: { ...headers, [SERVED]: encodeURIComponent(JSON.stringify(served)) },
+  });
+  asked.on('response', (answer) => {
+    response.writeHead(answer.statusCode ?? 500, answer.headers);
+    answer.on('error', () => response.destroy());
+    answer.pipe(response);
+  });
+  asked.on('error', () => response.destroy());
+  response.on('close', () => asked.destroy());
+  request.pipe(asked);
+}
+
+async function startStarter(): Promise<string> {
+  const child = fork(fileURLToPath(import.meta.url), {
+    env: { PATH: process.env.PATH, TMPDIR: process.env.TMPDIR, ...keptCode() },
+    execArgv: [],
+  });
+  const [at] = await once(child, 'message');
+  child.unref();
+  child.channel?.unref();
+  return String(at);
+}
+
+if (import.meta.main && process.send) {
+  const at = join(tmpdir(), `ambrovex-git-${process.pid}.sock`);
+  process.on('disconnect', () => {
+    rmSync(at, { force: true });
+    process.exit();
+  });
+  createServer((request, response) => {
+    const { [SERVED]: served, ...headers } = request.headers;
+    request.headers = headers;
+    runGit(JSON.parse(decodeURIComponent(String(served))), request, response);
+  }).listen(at, () => process.send?.(at));
+}
+
+function runGit(served: ServedRepository, request: IncomingMessage, response: ServerResponse): void {
   const { headers } = request;
   const backend = spawn('git', ['http-backend'], {
     stdio: ['pipe', 'pipe', 'inherit'],
