@@ -65,6 +65,8 @@ export interface IntegrationServed {
   readonly isFailure?: true;
   /** What ran does so much. */
   readonly effect?: IntegrationActionSpec['effect'];
+  /** It waits for the captain, or they declined it. */
+  readonly held?: 'asking' | 'declined';
   /** The app's own card on which the call waits. */
   readonly card?: string;
 }
@@ -249,7 +251,7 @@ export class IntegrationCalls {
         state === 'declined'
           ? `Not sent: the captain chose Not now for ${spec.name} of ${row.name}. They can let the panel ask again.`
           : `${why} It waits as ask ${id} on the app's own card, which runs it and tells what came of it. Do not repeat this call.`;
-      return { text, refused: 'refused', ...(card !== undefined && { card }) };
+      return { text, refused: 'refused', held: state, ...(card !== undefined && { card }) };
     } catch (error) {
       const text = `Not sent: the app could not keep the call: ${redactSecretWords(errorWords(error))}`;
       return { text, refused: 'refused' };

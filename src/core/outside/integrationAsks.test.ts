@@ -9,9 +9,11 @@ import {
 } from '../../../test/standins/scriptedIntegrations.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { keptTitle } from '../../shared/cards/words.ts';
+import { fencedSpans } from '../../shared/outsideWords.ts';
 import type { ClickOutcome } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { IntegrationCaller } from '../integrations/integrationBinding.ts';
+import { renderWake } from '../wakes/renderWake.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import { allowFieldOf } from './approvalCard.ts';
 import { IntegrationAsks } from './integrationAsks.ts';
@@ -188,4 +190,17 @@ test('after a kill what was never taken is asked or sent, and what may have left
     assert.equal(home.cards.size, 0);
     home.sent.length = 0;
   }
+});
+
+test('what a service asks first stands between marks wherever an agent reads it, and on the next card', async (context) => {
+  const home = askingHome(context);
+  const { integrations } = home.restart();
+  await integrations.for(TASK).call({ integration: 'Google', action: 'write' });
+  home.answer = async () => ({ text: '', confirming: { question: 'Send it to Ann?', state: 'ann' } });
+  await home.press(home.only(), 'once')();
+  const [wake = assert.fail()] = home.wakes;
+  const [span] = fencedSpans(renderWake(wake));
+  assert.deepEqual([span?.label, span?.words, span?.closed], ['google-data', 'Send it to Ann?', true]);
+  assert.match(home.only()?.body ?? '', /Google asks first:.*Send it to Ann\?/);
+  assert.doesNotMatch(JSON.stringify(home.tasks.task('t').delivery?.writeAsks?.[0]), /Ann/);
 });

@@ -192,7 +192,7 @@ function writtenWords({ ask, call, outcome, status, why, confirming, answer = ''
     case 'refused':
       return isPage
         ? `${OPERATIONAL} the captain's click on ask ${ask} (${call}) opened nothing${because} To ask again, call web_read again.`
-        : `${OPERATIONAL} the captain's click on ask ${ask} (${call}) sent nothing${because}${confirming === undefined ? '' : ` It stopped at confirming ${confirming}.`}`;
+        : `${OPERATIONAL} the captain's click on ask ${ask} (${call}) sent nothing${because}${confirming === undefined ? '' : ` It stopped at confirming:\n${confirming}`}`;
     case 'unknown':
       return isPage
         ? `${OPERATIONAL} ${WRITE_ANSWERED_LEAD} ${ask} (${call}), and what came of opening it is unknown${because} ` +

@@ -59,7 +59,7 @@ test('a panel’s reads that fail are told until they work again, and the captai
   const { integrations, panels } = home.restart();
   const read = () => panels.call({ ...SLICE, integration: 'Notes', action: 'read' });
   const failing = () => panels.statusOf(PANEL.key).failing?.map(({ read: { kind }, tries }) => [kind, tries]);
-  assert.match(Object(await read()).refused, /waits as ask/);
+  assert.deepEqual(await read(), { refused: 'Waits for your OK on Notes' });
   assert.deepEqual(
     panels.statusOf(PANEL.key).integrationAsks?.map(({ place, action, state }) => [place, action, state]),
     [['Notes', 'read', 'asking']],

@@ -8,6 +8,7 @@ import type {
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { isRecord } from '../../../shared/common/isRecord.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
+import { panelMarkAsking, panelMarkDeclined } from '../../../shared/i18n/messages.ts';
 import { withoutFences } from '../../../shared/outsideWords.ts';
 import { panelEventKey } from '../../../shared/panels/frameConfig.ts';
 import { type PanelEventEntry, panelEventEntrySchema } from '../../../shared/panels/panelEvents.ts';
@@ -70,6 +71,10 @@ export class PanelIntegrations {
       .call({ integration, action, input });
     if (served.isFailure) this.#report(panel.key, read, true);
     else if (served.refused === undefined) this.#report(panel.key, read, false);
+    if (served.held) {
+      const words = served.held === 'asking' ? panelMarkAsking : panelMarkDeclined;
+      return { refused: words({ place: integration }) };
+    }
     // A panel draws the words, and reads them as the service wrote them.
     const text = withoutFences(served.text);
     return served.refused === undefined ? { text } : { refused: text };
