@@ -29,7 +29,8 @@ const NODE = `node_modules/node-linux-${process.arch}`;
 /** What tells a build from a clone: the manifest's own fields, written by this alone. */
 export interface BuildManifest {
   readonly version: string;
-  readonly commit: string;
+  /** The commit that it is made of, where it holds nothing else. */
+  readonly commit?: string;
   /** Where this build reads its updates, and the key that they are signed by. */
   readonly releases?: Readonly<Record<string, string>>;
   readonly [field: string]: unknown;
@@ -80,7 +81,7 @@ function putProgram(program: string, manifest: BuildManifest): void {
     join(program, 'package.json'),
     `${JSON.stringify({ ...own, flavor: 'release', ...manifest }, undefined, 2)}\n`,
   );
-  writeFileSync(join(program, 'build'), `${manifest.version} ${manifest.commit}\n`);
+  writeFileSync(join(program, 'build'), `${manifest.version} ${new Date().toISOString()}\n`);
   symlinkSync(`${NODE}/bin/node`, join(program, 'program'));
   cpSync(join(RESOURCES, 'install-update'), join(program, 'install-update'));
   chmodSync(join(program, 'install-update'), 0o755);

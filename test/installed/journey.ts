@@ -17,6 +17,7 @@ import {
   personAnswers,
   startSystem,
 } from './throwawayMachine.ts';
+import { workingCrew } from './workingCrew.ts';
 
 const FOLDER = join(HOME, '.config/ambrovex');
 
@@ -48,6 +49,7 @@ async function live(): Promise<void> {
   execFileSync('apt-get', ['install', '--yes', '--no-install-recommends', first], { stdio: 'ignore' });
   step('the first one is installed');
 
+  const crew = await workingCrew(FOLDER);
   asPerson(['ambrovex', '--headless', '--no-sandbox']);
   const app = new RunningApp(FOLDER);
   await app.runs('0.1.0');
@@ -88,11 +90,18 @@ async function live(): Promise<void> {
   step('whatever was no release, or not wanted, left the first version at work');
 
   personAnswers('yes');
-  assert.equal(await install(), 'ok');
+  await crew.begin(app);
+  step('a crewmate is in the middle of a call');
+  const pressed = install();
+  await crew.endCall(app);
+  assert.equal(await pressed, 'ok');
   step('the update is allowed');
   await app.runs('0.2.0');
   step('the second version runs');
   const now = await app.ask('amx:update:status', []);
   assert.deepEqual([now.currentVersion, now.updateAvailable, now.problem], ['0.2.0', false, undefined]);
+  await crew.wentOn();
+  step('the crewmate went on where it stopped');
+  crew.close();
   await app.close();
 }

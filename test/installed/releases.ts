@@ -41,7 +41,7 @@ export async function makeReleases() {
   writeFileSync(join(folder, 'key.pem'), privateKey.export({ type: 'pkcs8', format: 'pem' }));
   const settings = join(folder, 'settings.json');
   const releases = { feedUrl: `${base}feed/`, downloadBase: base, releasesUrl: `${base}list` };
-  writeFileSync(settings, JSON.stringify({ signingKey: 'key.pem', releases }));
+  writeFileSync(settings, JSON.stringify({ trial: true, signingKey: 'key.pem', releases }));
   const buildsOf = (version: string) => join(folder, version);
   const run = (...words: string[]) =>
     execFileSync(process.execPath, [SCRIPT, ...words], { encoding: 'utf8' }).trim();

@@ -1,4 +1,4 @@
-import { execFileSync, type SpawnOptions, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, execFileSync, type SpawnOptions, spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -92,6 +92,11 @@ function mountsOf(pid: string): string {
 /** How the person answers when polkit asks for their password; by default the computer has nothing that could ask. */
 export function personAnswers(answer: 'yes' | 'no' | 'not_handled'): void {
   writeFileSync(ANSWER, answer.toUpperCase());
+}
+
+/** Resolves with the exit code of a program. */
+export function ended(child: ChildProcess): Promise<number | null> {
+  return new Promise((resolve) => child.on('exit', resolve));
 }
 
 /** Starts a program as the person would, with nothing of the test's own surroundings. */

@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { serveModels } from '../standins/crewHome.ts';
+import { ModelServer } from '../standins/modelServer.ts';
+import type { RunningApp } from './runningApp.ts';
+import { asPerson, ended, HOME, PERSON } from './throwawayMachine.ts';
+
+const PROGRAM = '/usr/lib/ambrovex';
+const PROJECT = join(HOME, 'project');
+/** A call that ends when the test lets it, and counts how often it ran. */
+const WORK = 'echo ran >> runs; until [ -e go ]; do sleep 0.1; done';
+const TASK = 't1';
+
+async function until(holds: () => unknown): Promise<void> {
+  while (!holds()) await sleep(50);
+}
+
+/** A crewmate whose model answers on this computer, in the data folder of an app that isn't open. */
+export async function workingCrew(folder: string) {
+  const server = await ModelServer.start();
+  serveModels(folder, server);
+  execFileSync('chown', ['-R', PERSON, HOME]);
+  const commit =
+    'git config user.name A && git config user.email a@b.c && git commit --allow-empty -qm Begin';
+  await ended(asPerson(['sh', '-c', `git init -q ${PROJECT} && cd ${PROJECT} && ${commit}`]));
+  const home = join(PROGRAM, 'test/standins/crewHome.ts');
+  const first = asPerson([join(PROGRAM, 'program'), home, folder, PROJECT, 'Look around.']);
+  await until(() => server.requests.length > 0);
+  await sleep(1_000);
+  first.kill();
+  await ended(first);
+
+  const words = () => server.requests.at(-1)?.turns ?? [];
+  const file = (name: string) => globSync(`${folder}/worktrees/**/${name}`)[0];
+  return {
+    close: () => server.close(),
+    /** Has the crewmate begin a call that goes on, with more words waiting for it. */
+    begin: async (app: RunningApp) => {
+      server.otherwise = ({ turns }) =>
+        turns.at(-1)?.text.includes('ran') ? 'Aye.' : { calls: [{ name: 'bash', args: { command: WORK } }] };
+      await app.ask('amx:task:steer', [TASK, 'Begin.']);
+      await until(() => file('runs'));
+      for (const more of ['Second word.', 'Third word.']) await app.ask('amx:task:steer', [TASK, more]);
+    },
+    /** Ends the call once the update waits for it. */
+    endCall: async (app: RunningApp) => {
+      while ((await app.ask('amx:update:status', [])).work?.state !== 'saving') await sleep(50);
+      server.otherwise = () => 'Aye.';
+      await ended(asPerson(['touch', join(file('runs') ?? '', '../go')]));
+    },
+    /** The next version took up what the earlier one had begun. */
+    wentOn: async () => {
+      await until(() => /Second word\.[\s\S]*Third word\./.test(words().at(-1)?.text ?? ''));
+      assert.equal(readFileSync(file('runs') ?? '', 'utf8'), 'ran\n', 'the call ran once');
+    },
+  };
+}
