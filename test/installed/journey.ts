@@ -17,6 +17,7 @@ import {
   personAnswers,
   startSystem,
 } from './throwawayMachine.ts';
+import { windowBeside } from './windowBeside.ts';
 import { workingCrew } from './workingCrew.ts';
 
 const FOLDER = join(HOME, '.config/ambrovex');
@@ -103,5 +104,7 @@ async function live(): Promise<void> {
   await crew.wentOn();
   step('the crewmate went on where it stopped');
   crew.close();
+  await windowBeside(FOLDER, app, '0.2.0');
+  step('a window stayed with the run beside it');
   await app.close();
 }

@@ -11,11 +11,9 @@ import {
 import type { ReleaseSource } from '../../shared/records/releaseSource.ts';
 import type { PackageInstaller, RefusedInstall } from '../host.ts';
 import { downloadBuild, updatesIn } from './downloadBuild.ts';
-import { parseBuilds, type ReleaseBuild } from './releases/builds.ts';
 import { feedWay } from './releases/feedWay.ts';
-import { readFeedFile } from './releases/readFeed.ts';
-import { PUBLIC_RELEASE_NAMES } from './releases/releaseNames.ts';
-import { UpdateProblem, type UpdateReading, type UpdateWay } from './updateWay.ts';
+import { offeredBuild } from './releases/offeredBuild.ts';
+import { UpdateProblem, type UpdateWay } from './updateWay.ts';
 
 export interface PackageFacts {
   readonly version: string;
@@ -30,11 +28,12 @@ const RESULT_FILE = 'result';
 export function packageWay({ version, source, userDataDir, installer }: PackageFacts): UpdateWay {
   const feed = feedWay(version, source);
   const failed = takeFailure(userDataDir);
+  const buildOf = (latest: string | null) => offeredBuild(source, latest, ['linux', process.arch, 'deb']);
   return {
     ...feed,
     read: async (channel) => {
       const reading = await feed.read(channel);
-      if (!reading.updateAvailable || !(await buildOf(reading, source))) return reading;
+      if (!reading.updateAvailable || !(await buildOf(reading.latestVersion))) return reading;
       return {
         ...reading,
         install: { asksPassword: true, restarts: true },
@@ -42,7 +41,7 @@ export function packageWay({ version, source, userDataDir, installer }: PackageF
       };
     },
     prepare: async (offered, preparation) => {
-      const build = await buildOf(offered, source);
+      const build = await buildOf(offered.latestVersion);
       if (!build) throw new Error(`The feed has no package of ${offered.latestVersion} any more.`);
       const file = await downloadBuild(build, userDataDir, preparation);
       const drop = () => rm(updatesIn(userDataDir), { recursive: true, force: true });
@@ -61,16 +60,6 @@ export function packageWay({ version, source, userDataDir, installer }: PackageF
       };
     },
   };
-}
-
-/** This computer's package of the offered version. A feed can name the version before it has all of its builds. */
-async function buildOf(
-  { latestVersion }: UpdateReading,
-  source: ReleaseSource,
-): Promise<ReleaseBuild | undefined> {
-  const builds = parseBuilds(await readFeedFile(source, PUBLIC_RELEASE_NAMES.buildsFile));
-  const offered = Object.values(builds?.channels ?? {}).find((one) => one?.version === latestVersion);
-  return offered?.systems.linux?.[process.arch]?.deb;
 }
 
 function refusalWords(reason: RefusedInstall['reason'], command: string): () => string {

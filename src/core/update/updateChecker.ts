@@ -126,7 +126,10 @@ class InstalledUpdateChecker implements UpdateChecker {
     const { way, saveChannel } = this.#options;
     if (!way.channelChoice) throw new Error(updateChannelFixed());
     saveChannel(channel);
+    // A yes that was said on one channel installs nothing from another.
+    this.#installing?.stop.abort();
     this.#problem = undefined;
+    if (!this.#looks.has(channel)) await this.#look(channel);
     return this.getStatus();
   }
 

@@ -26,6 +26,10 @@ export function compareSemver(left: string, right: string): number | null {
 }
 
 /** Whether a version is an early one, which those who build the app try out. */
+export function isStableVersion(version: string): boolean {
+  return readSemver(version)?.prerelease.length === 0;
+}
+
 export function isAlphaVersion(version: string): boolean {
   return readSemver(version)?.prerelease[0] === 'alpha';
 }

@@ -3,6 +3,7 @@ import {
   updateAlpha,
   updateAvailable,
   updateLatest,
+  updateNoDowngrade,
   updateNoFeed,
   updateStable,
 } from '../../../shared/i18n/messages.ts';
@@ -36,17 +37,28 @@ async function readOffer(
 ): Promise<UpdateReading> {
   const target = await readUpdateTarget(source, channel);
   if (!target || (compareSemver(target.version, version) ?? 0) <= 0) {
-    return {
-      latestVersion: target?.version ?? null,
-      updateAvailable: false,
-      notice: () => updateLatest({ channel: channel === 'alpha' ? updateAlpha() : updateStable() }),
-      page: source.releasesUrl,
-    };
+    return { ...upToDateNotice(channel, version, target?.version), page: source.releasesUrl };
   }
   return {
     latestVersion: target.version,
     updateAvailable: true,
     notice: () => updateAvailable({ version: target.version }),
     page: target.releaseUrl,
+  };
+}
+
+/** Nothing newer is there. A copy that came from the other channel can be ahead of this one, and is never led back. */
+export function upToDateNotice(
+  channel: UpdateChannel,
+  version: string,
+  latest: string | undefined,
+): UpdateReading {
+  const name = () => (channel === 'alpha' ? updateAlpha() : updateStable());
+  const isAhead = latest !== undefined && (compareSemver(version, latest) ?? 0) > 0;
+  return {
+    latestVersion: latest ?? null,
+    updateAvailable: false,
+    notice: () =>
+      isAhead ? updateNoDowngrade({ channel: name(), latest, version }) : updateLatest({ channel: name() }),
   };
 }

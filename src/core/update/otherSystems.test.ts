@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { testFolder } from '../../../test/standins/testCore.ts';
+import type { UpdateChannel } from '../../shared/records/updateChannel.ts';
+import { NO_CREW } from './crewWork.ts';
+import { type MacInstallation, macWay, StagedUpdateError } from './macWay.ts';
+import { buildUpdateTarget } from './releases/updateTargets.ts';
+import { createUpdateChecker } from './updateChecker.ts';
+import type { UpdateWay } from './updateWay.ts';
+import { handOverText, openedOnSwitch, windowsHandOverScript } from './windowsHandOver.ts';
+import { windowsWay } from './windowsWay.ts';
+
+function checkerOf(way: UpdateWay) {
+  const state = { channel: 'alpha' as UpdateChannel, ended: 0 };
+  const checker = createUpdateChecker({
+    ...{ way, crew: NO_CREW, now: Date.now, openPage: async () => {} },
+    channel: () => state.channel,
+    saveChannel: (channel) => {
+      state.channel = channel;
+    },
+    end: () => {
+      state.ended += 1;
+    },
+  });
+  return { checker, state };
+}
+
+test('a Mac copy installs what its own channel offers, once, and leaves what Homebrew owns to Homebrew', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const offers: Record<UpdateChannel, string> = { alpha: '0.5.1-alpha.11', stable: '0.4.1' };
+  const did: string[] = [];
+  let isBusy = true;
+  let holds: Promise<void> | undefined;
+  const mac = (installation: MacInstallation) =>
+    checkerOf(
+      macWay({
+        ...{ version: '0.5.0-alpha.9', releasesUrl: 'https://example.com/' },
+        driver: {
+          installation,
+          check: async (channel) => ({ version: offers[channel], releaseUrl: 'https://example.com/one' }),
+          download: async ({ version }, _, signal) => {
+            did.push(`download ${version}`);
+            await Promise.race([holds, new Promise((resolve) => signal.addEventListener('abort', resolve))]);
+            signal.throwIfAborted();
+          },
+          install: async (version) => {
+            did.push(`install ${version}`);
+            if (isBusy) throw new StagedUpdateError();
+          },
+        },
+      }),
+    );
+  holds = Promise.resolve();
+  const { checker, state } = mac({ kind: 'direct' });
+  assert.equal((await checker.getStatus()).latestVersion, '0.5.1-alpha.11');
+  assert.equal((await checker.install()).ok, false, 'the app did not end');
+  isBusy = false;
+  assert.deepEqual([await checker.install(), state.ended], [{ ok: true }, 1]);
+  const once = ['download 0.5.1-alpha.11', 'install 0.5.1-alpha.11', 'install 0.5.1-alpha.11'];
+  assert.deepEqual(did.splice(0), once);
+
+  const other = mac({ kind: 'direct' });
+  await other.checker.getStatus();
+  holds = new Promise(() => {});
+  const pressed = other.checker.install();
+  while (did.length === 0) await new Promise(setImmediate);
+  const stable = await other.checker.setChannel('stable');
+  assert.deepEqual([(await pressed).ok, did], [false, ['download 0.5.1-alpha.11']]);
+  assert.deepEqual([stable.latestVersion, stable.updateAvailable], ['0.4.1', false]);
+  assert.match((await other.checker.checkNow()).notice ?? '', /without downgrading/);
+  offers.stable = '0.6.0-alpha.1';
+  assert.equal((await other.checker.checkNow()).phase, 'error');
+
+  const brewed = await mac({ kind: 'homebrew', cask: 'ambrovex@alpha' }).checker.getStatus();
+  assert.equal(brewed.upgradeCommand, 'brew update && brew upgrade --cask ambrovex@alpha');
+  assert.equal(brewed.install, undefined);
+});
+
+async function windows(t: TestContext, handOver: (script: string) => Promise<boolean>) {
+  const userDataDir = testFolder(t);
+  const content = 'installer';
+  const sha256 = createHash('sha256').update(content).digest('hex');
+  const target = buildUpdateTarget('0.2.0', 'a.zip', { sha256, sourceCommit: 'c0ffee' });
+  const server = createServer((request, response) => {
+    const exe = { url: `http://${request.headers.host}/setup.exe`, sha256 };
+    const channels = { stable: { version: '0.2.0', systems: { windows: { x64: { exe } } } } };
+    const files: Readonly<Record<string, string>> = {
+      '/ambrovex-updates.json': JSON.stringify({ schemaVersion: 1, targets: { stable: target } }),
+      '/ambrovex-builds.json': JSON.stringify({ channels }),
+      '/setup.exe': content,
+    };
+    response.end(files[request.url ?? '']);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => server.close());
+  const address = server.address();
+  const base = `http://127.0.0.1:${typeof address === 'object' ? address?.port : 0}/`;
+  const source = { feedUrl: base, downloadBase: base, releasesUrl: base };
+  const way = windowsWay({
+    ...{ version: '0.1.0', source, userDataDir, handOver },
+    ...{ executable: 'C:\\Ambrovex\\Ambrovex.exe', openedOn: "C:\\Ann's data" },
+  });
+  const { checker, state } = checkerOf(way);
+  state.channel = 'stable';
+  await checker.getStatus();
+  return { checker, state, userDataDir };
+}
+
+test('on Windows the app ends only for an installer that will run, and a refused one changes nothing', async (t) => {
+  const scripts: string[] = [];
+  let isStarted = false;
+  const { checker, state, userDataDir } = await windows(t, async (script) => {
+    scripts.push(script);
+    return isStarted;
+  });
+  const marker = join(userDataDir, 'update-channel.json');
+  writeFileSync(marker, '{"schemaVersion":1,"channel":"stable","version":"0.1.0"}\n');
+  const earlier = readFileSync(marker, 'utf8');
+  assert.deepEqual(
+    [
+      (await checker.install()).ok,
+      state.ended,
+      readFileSync(marker, 'utf8'),
+      existsSync(join(userDataDir, 'updates')),
+    ],
+    [false, 0, earlier, false],
+  );
+  isStarted = true;
+  assert.deepEqual([await checker.install(), state.ended], [{ ok: true }, 1]);
+  const script = scripts.at(-1) ?? '';
+  assert(script.includes(`'"--user-data-dir=C:\\Ann''s data"'`), script);
+  assert.match(script, /-ArgumentList '--updated', '\/S' -Wait/);
+  assert.equal(Buffer.from(handOverText(script), 'base64').toString('utf16le'), script);
+
+  const handOver = { pid: 1, installer: 'i', executable: 'e', resultFile: 'r', page: 'l’app' };
+  const plain = windowsHandOverScript({
+    ...handOver,
+    ...{ result: { from: '1', to: '2' }, marker: { file: 'm', earlier: null } },
+  });
+  assert(plain.includes("Start-Process 'l’’app'") && !plain.includes('--user-data-dir'));
+  const opened = [
+    ['run', '--user-data-dir=C:\\data'],
+    ['/USER-DATA-DIR=C:\\data'],
+    ['--user-data-dir'],
+    ['--', '--user-data-dir=C:\\data'],
+  ].map(openedOnSwitch);
+  assert.deepEqual(opened, ['C:\\data', 'C:\\data', undefined, undefined]);
+});
