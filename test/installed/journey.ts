@@ -58,7 +58,9 @@ async function live(): Promise<void> {
   const install = async () => {
     const { updateAvailable, install: how } = await app.ask('amx:update:check', []);
     assert.deepEqual([updateAvailable, how], [true, { asksPassword: true, restarts: true }]);
-    const answer = await app.ask('amx:update:install', []);
+    const answer = await app
+      .ask('amx:update:install', [])
+      .catch((error: Error) => ({ ok: false as const, problem: error.message }));
     step(answer.ok ? 'installs' : answer.problem);
     return answer.ok ? 'ok' : answer.problem;
   };

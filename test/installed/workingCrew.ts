@@ -48,6 +48,7 @@ export async function workingCrew(folder: string) {
     /** Ends the call once the update waits for it. */
     endCall: async (app: RunningApp) => {
       while ((await app.ask('amx:update:status', [])).work?.state !== 'saving') await sleep(50);
+      console.log('          the update waits for the call');
       server.otherwise = () => 'Aye.';
       await ended(asPerson(['touch', join(file('runs') ?? '', '../go')]));
     },
