@@ -88,6 +88,10 @@ test('the captain speaks and works from a terminal while they allow it, and no a
   const agents = await command(folder, ['task', 'drop', first.key], env);
   assert.deepEqual([agents.code, services.tasks.get(first.id)?.status], [1, 'open']);
 
+  // The app of another home doesn't know this one's agents.
+  const own = { AMBROVEX_USER_DATA_DIR: undefined, ...env };
+  assert.match((await command(folder, ['allowance'], own)).out, /belongs to an agent of the crew/);
+
   const waiting = run('watch');
   const gone = run('watch');
   const looked = await run('note', 'Build 17 is red', '--id', 'b17');

@@ -4,7 +4,7 @@ import { readBoundedBody } from '../../core/common/boundedBody.ts';
 import type { CoreServices } from '../../core/services.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { programLinkAgents } from '../../shared/i18n/messages.ts';
-import { CAPTAIN_COMMAND } from '../../shared/records/through.ts';
+import { NOT_THE_CREWS } from './agentsShell.ts';
 import type { captainAnswers } from './captainAnswers.ts';
 import { captainRequestSchema } from './captainRequest.ts';
 
@@ -45,5 +45,3 @@ export function captainCommands({ agentPrograms, devices, answer }: CaptainComma
       });
   };
 }
-
-const NOT_THE_CREWS = `${CAPTAIN_COMMAND} is the captain's own command, and this shell belongs to an agent of the crew: nothing was done.`;

@@ -6,6 +6,7 @@ import { askLocalDoor, NoLocalDoorError } from '../../core/connection/askLocalDo
 import { CAPTAIN_COMMAND } from '../../shared/records/through.ts';
 import { isDataFolderSwitch } from '../launch/dataFolder.ts';
 import { dataFolderOf, thisProgram } from '../program.ts';
+import { isAgentsShell, NOT_THE_CREWS } from './agentsShell.ts';
 import type { CaptainRequest } from './captainRequest.ts';
 import { checkSkill, skillFile, writeSkill } from './captainSkill.ts';
 import { HELP, readLine, usageOf } from './captainWords.ts';
@@ -35,7 +36,9 @@ await runCommand(usageOf(words), async () => {
 });
 
 async function askApp(request: CaptainRequest): Promise<Printed> {
-  const folder = dataPath(dataFolderOf(thisProgram(ROOT)).dir, 'local-door');
+  const data = dataFolderOf(thisProgram(ROOT));
+  if (isAgentsShell(data, process.env)) return printError(NOT_THE_CREWS, 'REFUSED', 1, request.json);
+  const folder = dataPath(data.dir, 'local-door');
   try {
     // Some answers take as long as they take, and an app that ends closes the line.
     const answer = await askLocalDoor(folder, request, { answerBytes: ANSWER_BYTES, silenceMs: 0 });

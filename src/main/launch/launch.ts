@@ -28,7 +28,7 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
       const { runLinkCommand } = await import('../link/linkCommand.ts');
       await speakComputerLanguage(packaged);
       const words = mode.words.filter((word) => !isDataFolderSwitch(word));
-      return printed(await runLinkCommand(words, dataFolderOf(program).dir));
+      return printed(await runLinkCommand(words, dataFolderOf(program)));
     }
     case 'work': {
       const { workCommand } = await import('../workRun/workCommand.ts');

@@ -63,11 +63,14 @@ test('a window shows another computer, follows it, and is home again once it is 
   const home = program(t, true);
   const view = program(t);
   await Promise.all([home.shell.start(), view.shell.start()]);
-  const { stdout: link, exitCode } = await runLinkCommand([], home.host.app.userDataDir);
+  const { stdout: link, exitCode } = await runLinkCommand([], {
+    kind: 'switch',
+    dir: home.host.app.userDataDir,
+  });
   assert.equal(exitCode, 0);
 
   assert.deepEqual(await view.shell.join(''), { ok: false, refused: 'not-a-link' });
-  const { stdout: own } = await runLinkCommand([], view.host.app.userDataDir);
+  const { stdout: own } = await runLinkCommand([], { kind: 'switch', dir: view.host.app.userDataDir });
   await assert.rejects(view.shell.join(own), /shows its steerwright already/);
   const joins = await Promise.all([view.shell.join(link), view.shell.join(link)]);
   assert.deepEqual(joins, [{ ok: true }, { ok: false, refused: 'other' }]);
@@ -165,7 +168,7 @@ test('a view that starts again needs no core of its own, and leaves a home that 
   const home = program(t, true);
   const first = program(t);
   await home.shell.start();
-  const { stdout: link } = await runLinkCommand([], home.host.app.userDataDir);
+  const { stdout: link } = await runLinkCommand([], { kind: 'switch', dir: home.host.app.userDataDir });
   assert.deepEqual(await first.shell.join(link), { ok: true });
   await first.shell.dispose();
 
