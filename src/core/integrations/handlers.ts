@@ -37,7 +37,7 @@ export function integrationHandlers({
       await integrations.signIns.openPage();
       return OK;
     },
-    'amx:integrations:delete-outside': () => savedOutsideData.deleteNow(),
+    'amx:integrations:delete-outside': () => whilePersonAnswers(() => savedOutsideData.deleteNow()),
     'amx:integrations:remove': (id) => integrations.remove(id),
   });
 }
