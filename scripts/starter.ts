@@ -27,6 +27,8 @@ const PACKAGES = join(ROOT, 'node_modules');
 const OLD_PACKAGES = join(FOLDER, 'packages');
 
 forgetEarlierRuns();
+// Numbers of processes come again: only what begins in the place of an earlier run has its folder.
+if (process.env.AMBROVEX_DEV_STARTER !== FOLDER) rmSync(FOLDER, { recursive: true, force: true });
 mkdirSync(FOLDER, { recursive: true });
 process.env.AMBROVEX_DEV_STARTER = FOLDER;
 if (existsSync(REQUEST)) await update();

@@ -112,6 +112,14 @@ test('an update that is put off, or can not be asked for, leaves the crew at wor
   });
   assert.deepEqual([putOff.did, existsSync(putOff.request)], [['save'], false]);
 
+  const shared = clone(t);
+  commit(shared.origin, { a: 'b' });
+  await shared.checker.checkNow();
+  mkdirSync(join(shared.starter, '..', String(process.ppid)));
+  const held = await shared.checker.install();
+  assert.match(held.ok ? '' : held.problem, /^Another Ambrovex runs/);
+  assert.deepEqual(shared.did, []);
+
   const refused = clone(t);
   commit(refused.origin, { a: 'b' });
   await refused.checker.checkNow();

@@ -1,16 +1,20 @@
+import { readdirSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { forgeOf } from '../../../shared/forge/forgeOf.ts';
 import {
   updateSourceAvailable,
   updateSourceBuildFailed,
   updateSourceDetached,
   updateSourceNoUpstream,
+  updateSourceShared,
   updateSourceUpToDate,
 } from '../../../shared/i18n/messages.ts';
 import type { StarterSession } from '../../../shared/records/starterSession.ts';
 import type { UpdateStatus } from '../../../shared/records/update.ts';
+import { processAlive, ranAlreadyAt } from '../../common/liveProcess.ts';
 import { STALLS, WITHOUT_HOOKS } from '../../git/appGit.ts';
 import { git, gitFound } from '../../git/gitProcess.ts';
-import type { UpdateReading, UpdateWay } from '../updateWay.ts';
+import { UpdateProblem, type UpdateReading, type UpdateWay } from '../updateWay.ts';
 import { askStarter } from './updateRequest.ts';
 
 /** How long the checkout's remote may take to tell of its newest commit. */
@@ -33,13 +37,16 @@ export function sourceWay(starter: StarterSession): UpdateWay {
     currentVersion: short(commit),
     channelChoice: false,
     read: () => readSource(starter),
-    prepare: async () => ({
-      replace: async () => {
-        const { upstream } = await followed(root);
-        askStarter(folder, commit, await git(root, ['rev-parse', upstream]));
-      },
-      drop: async () => {},
-    }),
+    prepare: async () => {
+      if (othersRunFrom(folder)) throw new UpdateProblem(updateSourceShared);
+      return {
+        replace: async () => {
+          const { upstream } = await followed(root);
+          askStarter(folder, commit, await git(root, ['rev-parse', upstream]));
+        },
+        drop: async () => {},
+      };
+    },
   };
 }
 
@@ -48,6 +55,19 @@ export function compareUrlOf(remote: string, from: string, to: string): string |
   const { kind, host, owner, name } = forgeOf(remote);
   if (kind !== 'github' || !owner || !name) return undefined;
   return `https://${host}/${owner}/${name}/compare/${from}...${to}`;
+}
+
+/**
+ * Whether other apps run from this checkout. They load parts of it late, which must not be another version's. Each has a
+ * folder of its process's number, which some other program may have by now.
+ */
+function othersRunFrom(folder: string): boolean {
+  const runs = dirname(folder);
+  const others = readdirSync(runs).filter((name) => name !== basename(folder) && /^\d+$/.test(name));
+  return others.some((name) => {
+    const pid = Number(name);
+    return processAlive(pid) && ranAlreadyAt(pid, statSync(join(runs, name)).mtimeMs);
+  });
 }
 
 async function readSource({ root, commit, last }: StarterSession): Promise<UpdateReading> {
