@@ -87,7 +87,7 @@ export interface IntegrationBinding {
   /** Synchronous, from what is known; `onChange` tells when it differs. */
   connections(): readonly IntegrationConnection[];
   /** Whether one more can be added now. */
-  addable(): { readonly client?: GoogleClient } | undefined;
+  addable(): { readonly client?: GoogleClient; readonly problem?: string } | undefined;
   /** Set up, whether or not its saved sign-in can be read. */
   hasConnections(): boolean;
   onChange(listener: () => void): () => void;

@@ -77,7 +77,13 @@ export const integrationsViewSchema = z.object({
   integrations: z.array(integrationRowSchema),
   /** The kinds that can be added now. */
   addable: z.array(
-    z.object({ kind: integrationKindSchema, name: z.string(), client: googleClientSchema.optional() }),
+    z.object({
+      kind: integrationKindSchema,
+      name: z.string(),
+      client: googleClientSchema.optional(),
+      /** Why nothing of the kind is there, as a whole sentence for the captain. */
+      problem: z.string().optional(),
+    }),
   ),
   /** How far the captain's delete of words from outside is, while it is under way. */
   deleting: deletedWordsSchema.optional(),

@@ -179,7 +179,7 @@ export async function connectMcp(
   const client = new Client(
     { name: 'Ambrovex', version: '1' },
     {
-      versionNegotiation: { mode: 'auto' },
+      versionNegotiation: { mode: 'auto', probe: { timeoutMs: REACH_LIMIT_MS } },
       capabilities: { elicitation: { form: {} } },
       inputRequired: { autoFulfill: false },
       // What others wrote is judged in a thread of its own, or not at all.

@@ -7,6 +7,7 @@ import {
   integrationMcpEventFilter,
   integrationMcpFailed,
   integrationMcpLater,
+  integrationMcpServersUnreadable,
   integrationMcpSignInAgain,
   integrationMcpSignInNeeded,
   integrationMcpSignInRefused,
@@ -98,7 +99,8 @@ export class McpIntegration implements IntegrationBinding {
   }
 
   addable() {
-    return {};
+    const { isUnreadable, path } = this.#store;
+    return isUnreadable ? { problem: integrationMcpServersUnreadable({ file: path }) } : {};
   }
 
   hasConnections(): boolean {

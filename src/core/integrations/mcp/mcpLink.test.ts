@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { outsideMcp } from '../../../../test/standins/outsideMcp.ts';
@@ -83,11 +83,24 @@ test('a server that is asked how it is answers itself, with what it can do by no
   assert.deepEqual(effects(), ['changes']);
 });
 
+test('what stands in the way of a server is told in whole sentences', async (context) => {
+  const folder = testFolder(context);
+  const mcp = serversHere(context, folder);
+  const words = (runs: string) => mcp.add({ name: 'Notes', runs }).then(String, ({ message }) => message);
+  assert.equal(await words('true'), "The server's program ended before it answered.");
+  assert.match(await words('ls /nowhere'), /^The server's program did not start up\. .*nowhere/);
+
+  const file = join(folder, 'mcp.json');
+  writeFileSync(file, '{"servers":[');
+  const problem = `Your MCP servers can't be read, so none of them is there. Put ${file} right, or delete it to begin anew.`;
+  assert.deepEqual(serversHere(context, folder).addable(), { problem });
+});
+
 /** Servers on a computer that keeps no secrets. */
-function serversHere(context: TestContext): McpIntegration {
+function serversHere(context: TestContext, folder = testFolder(context)): McpIntegration {
   const programs = new AgentPrograms();
   const mcp = new McpIntegration({
-    ...{ folder: testFolder(context), programs, now: Date.now },
+    ...{ folder, programs, now: Date.now },
     keys: {
       offered: () => false,
       keepHidden: async () => undefined,

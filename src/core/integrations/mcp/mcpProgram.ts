@@ -4,7 +4,11 @@ import { homedir } from 'node:os';
 import { delimiter, isAbsolute, resolve } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client';
-import { integrationMcpProgramEnded, integrationMcpProgramMissing } from '../../../shared/i18n/messages.ts';
+import {
+  integrationMcpProgramEnded,
+  integrationMcpProgramLeft,
+  integrationMcpProgramMissing,
+} from '../../../shared/i18n/messages.ts';
 import { readLines } from '../../common/lineReader.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { settledWithin } from '../../common/settledWithin.ts';
@@ -24,7 +28,10 @@ const LEAVE_MS = 2_000;
 /** It may have to be fetched first. */
 const START_LIMIT_MS = 3 * 60_000;
 const MESSAGE_MAX_CHARACTERS = 64 * 1024 * 1024;
+const MESSAGE_BEGINS = /^\s*[{[]/;
 const LAST_WORDS_MAX = 300;
+/** How long the last words of a program that ended may take. */
+const LAST_WORDS_MS = 500;
 
 /** Why a program can't be spoken with, as a whole sentence for the captain. */
 export class McpConnectError extends McpError {
@@ -41,7 +48,10 @@ export class McpProgram implements Transport {
   #program: AgentProgram | undefined;
   #child: ChildProcess | undefined;
   #isClosed = false;
-  #hasEnded = false;
+  /** Nobody answers there any more. */
+  hasEnded = false;
+  /** The question for its revision, until it is answered. */
+  #probe: unknown;
   /** What it said last of its own troubles. */
   lastWords = '';
   onclose?: () => void;
@@ -63,6 +73,11 @@ export class McpProgram implements Transport {
     return this.#child?.stderr ?? null;
   }
 
+  /** Some older servers say nothing to what they don't know. */
+  get ignoresProbe(): boolean {
+    return this.#probe !== undefined;
+  }
+
   async start(): Promise<void> {
     const { command, args, env } = this.#runs;
     const around = environment();
@@ -74,17 +89,23 @@ export class McpProgram implements Transport {
     const child = started(file, args, { ...around, ...env, ...program.env });
     this.#program = program;
     this.#child = child;
-    child.on('error', () => this.#ended());
-    child.once('exit', () => this.#ended());
-    child.stdin?.on('error', () => {});
+    const over = () => void this.#left(child, program);
+    child.on('error', over);
+    child.once('exit', over);
+    // Nobody reads there any more.
+    child.stdin?.on('error', over);
     if (child.stdout) {
       readLines(
         child.stdout,
         (line) => {
+          // Some print words of their own between the messages, and some without end.
+          if (!MESSAGE_BEGINS.test(line)) return;
           try {
-            this.onmessage?.(deserializeMessage(line));
+            const message = deserializeMessage(line);
+            if ('id' in message && message.id === this.#probe) this.#probe = undefined;
+            this.onmessage?.(message);
           } catch {
-            // Some print words of their own between the messages.
+            // It only looked like one.
           }
         },
         MESSAGE_MAX_CHARACTERS,
@@ -110,8 +131,12 @@ export class McpProgram implements Transport {
     const { serializeMessage } = await mcpLibrary();
     const input = this.#child?.stdin;
     if (!input?.writable) throw new McpError('unreachable', 'The program has ended.');
-    if (!input.write(serializeMessage(message)))
-      await Promise.race([once(input, 'drain'), once(input, 'close')]);
+    if ('id' in message && 'method' in message && message.method === 'server/discover') {
+      this.#probe = message.id;
+    }
+    if (input.write(serializeMessage(message))) return;
+    // Whoever waits for an answer hears it when the program ends.
+    await Promise.race([once(input, 'drain'), once(input, 'close')]).catch(() => {});
   }
 
   async close(): Promise<void> {
@@ -127,16 +152,29 @@ export class McpProgram implements Transport {
     this.#ended();
   }
 
+  /** It went by itself. What it said of that may still be on its way, and what it started is still there. */
+  async #left(child: ChildProcess, program: AgentProgram): Promise<void> {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    const saidAll = once(child, 'close').catch(() => {});
+    if (child.pid !== undefined) await settledWithin(saidAll, LAST_WORDS_MS);
+    this.#ended();
+    if (child.pid === undefined) return;
+    await program.endAll(child).catch((error: unknown) => {
+      console.error('[integrations] What an MCP server left running could not be ended:', error);
+    });
+  }
+
   #ended(): void {
-    if (this.#hasEnded) return;
-    this.#hasEnded = true;
+    if (this.hasEnded) return;
+    this.hasEnded = true;
     this.onclose?.();
   }
 }
 
 /**
  * Starts a server and connects to it. One that ends when it is asked for its revision speaks an older one, and is started
- * again without that question.
+ * again without that question. Whoever ends or says nothing isn't asked the next time.
  */
 export async function connectMcpProgram(
   start: () => McpProgram,
@@ -153,7 +191,8 @@ export async function connectMcpProgram(
   const program = start();
   try {
     const prior = endsAtProbe ? legacy : undefined;
-    return { connection: await connectMcp(program, { ...how, limitMs: START_LIMIT_MS, prior }), endsAtProbe };
+    const connection = await connectMcp(program, { ...how, limitMs: START_LIMIT_MS, prior });
+    return { connection, endsAtProbe: endsAtProbe || program.ignoresProbe };
   } catch (error) {
     if (!(error instanceof McpError)) throw error;
     if (error.kind !== 'era' || endsAtProbe) throw withLastWords(error, program);
@@ -169,10 +208,11 @@ export async function connectMcpProgram(
   }
 }
 
-function withLastWords(error: unknown, { lastWords }: McpProgram): unknown {
-  return error instanceof McpError && lastWords !== '' && error.kind !== 'refused'
-    ? new McpConnectError(integrationMcpProgramEnded({ words: lastWords }))
-    : error;
+function withLastWords(error: unknown, { lastWords, hasEnded }: McpProgram): unknown {
+  if (!(error instanceof McpError) || error instanceof McpConnectError || error.kind === 'refused')
+    return error;
+  if (lastWords !== '') return new McpConnectError(integrationMcpProgramEnded({ words: lastWords }));
+  return hasEnded ? new McpConnectError(integrationMcpProgramLeft()) : error;
 }
 
 function environment(): ChildEnvironment {

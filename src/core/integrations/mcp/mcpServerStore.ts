@@ -23,7 +23,7 @@ const savedServerSchema = z.looseObject({
       }),
     )
     .default([]),
-  /** The program ends when it is asked for its revision, which is an older one then. */
+  /** The program ends or says nothing when it is asked for its revision, which is an older one then. */
   endsAtProbe: z.boolean().optional(),
 });
 export type McpSavedServer = z.infer<typeof savedServerSchema>;
@@ -45,21 +45,29 @@ type Lines = Saved['servers'];
 
 /** The MCP servers that the captain added, each with its keys' references in place of its keys. Only this writes the file. */
 export class McpServerStore {
+  readonly path: string;
   readonly #file: RecordFile<Saved>;
   #known: readonly McpServerLine[] | undefined;
 
   constructor(folder: string) {
-    this.#file = new RecordFile(join(folder, 'mcp.json'), fileSchema, { servers: [] });
+    this.path = join(folder, 'mcp.json');
+    this.#file = new RecordFile(this.path, fileSchema, { servers: [] });
   }
 
   /** Whether nobody can say which servers there are. */
   get isUnreadable(): boolean {
-    return !this.#file.isReadable();
+    this.all();
+    return this.#known === undefined;
   }
 
+  /** None while the file can't be read. */
   all(): readonly McpServerLine[] {
-    this.#known ??= this.#file.read().servers.map(lineOf);
-    return this.#known;
+    try {
+      this.#known ??= this.#file.readSaved().servers.map(lineOf);
+      return this.#known;
+    } catch {
+      return [];
+    }
   }
 
   find(id: string): McpSavedServer | undefined {

@@ -27,10 +27,11 @@ export interface ConnectServiceProps {
 /** The ways to connect one more service, and the switch of the captain's own command. */
 export function ConnectService({ view: { integrations, addable }, asked }: ConnectServiceProps) {
   const google = addable.find(({ kind }) => kind === 'google');
+  const mcp = addable.find(({ kind }) => kind === 'mcp');
   return (
     <SettingGroup title={settingsIntegrationsConnect()}>
       {google && <AddGoogle adding={google} isAsked={asked === 'google'} />}
-      {addable.some(({ kind }) => kind === 'mcp') && <McpServerForm asked={asked} />}
+      {mcp && <McpServerForm asked={asked} problem={mcp.problem} />}
       <HostChips />
       <InboxSwitch row={integrations.find(({ id }) => id === INBOX_ID)} isAsked={asked === 'inbox'} />
     </SettingGroup>

@@ -21,7 +21,13 @@ import { useRequest } from './useRequest.ts';
 const FILLED_IN = 'mcp?';
 
 /** Adds any MCP server. What a card suggests only fills in the form: the captain reads it and presses the button. */
-export function McpServerForm({ asked }: { readonly asked: string | null }) {
+export function McpServerForm({
+  asked,
+  problem,
+}: {
+  readonly asked: string | null;
+  readonly problem: string | undefined;
+}) {
   const [server, setServer] = useState<{ readonly name: string; readonly runs: string } | null>(null);
   const { isBusy, error, run } = useRequest();
   const form = useRef<HTMLFormElement>(null);
@@ -49,7 +55,7 @@ export function McpServerForm({ asked }: { readonly asked: string | null }) {
     <SettingRow
       name="add-mcp"
       title={INTEGRATION_KIND_NAMES.mcp}
-      line={settingsIntegrationsMcpLine()}
+      line={problem ?? settingsIntegrationsMcpLine()}
       below={
         isOpen && (
           <form
