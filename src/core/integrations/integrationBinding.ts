@@ -52,6 +52,8 @@ export interface IntegrationConnection {
   readonly id: string;
   /** The name that it has unless the captain gave it another. */
   readonly name: string;
+  /** When it was connected. What had been asked of an earlier one by its id isn't meant for it. */
+  readonly since?: number;
   readonly account?: string;
   /** The code host whose sign-in it is. */
   readonly host?: string;

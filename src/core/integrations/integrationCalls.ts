@@ -166,7 +166,10 @@ export class IntegrationCalls {
     try {
       const find = () => {
         const row = this.#host.rows.byId(ask.integration);
-        if (row === undefined) throw new IntegrationRefusal(`${ask.place} was removed. Nothing was sent.`);
+        const { since = 0 } = row?.connection ?? {};
+        if (row === undefined || since >= ask.at) {
+          throw new IntegrationRefusal(`${ask.place} was removed. Nothing was sent.`);
+        }
         this.#checkReach(caller, row.name, ask.action);
         const found = this.#runnable(caller, row, ask.action, JSON.parse(ask.input));
         if (ask.effect === 'reads' && found.spec.effect !== 'reads') throw new IntegrationRefusal(DOES_MORE);

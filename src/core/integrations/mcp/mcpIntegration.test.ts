@@ -78,6 +78,8 @@ test('a server is signed in to, used and forgotten, and no key ever lies in a fi
   assert.equal(health(), 'ok');
   assert.match((await renewed.for(TASK).call(read)).text, /The note b/);
 
+  const write = { integration: 'Notes', action: 'write', input: { text: 'for Notes' } };
+  const forNotes = /waits as ask ([\w-]+)/.exec((await renewed.for(TASK).call(write)).text)?.[1];
   const live = new Set(oauth.keys.keys());
   await again.core.dispatch('amx:integrations:remove', ['mcp-notes']);
   assert.ok(live.size === 2 && [...live].every((key) => oauth.revoked.includes(key)));
@@ -86,6 +88,18 @@ test('a server is signed in to, used and forgotten, and no key ever lies in a fi
   assert.deepEqual(secrets?.vault.entries(), []);
   const reasons = secrets?.journal.history().map(({ reason }) => reason);
   assert.ok(reasons?.includes('Ambrovex tells Notes to forget the sign-in you removed.'));
+
+  // Another server of that name never gets what was meant for the first. Two presses add it once.
+  const other = await outsideMcp(context);
+  const added = { name: 'Notes', runs: other.url };
+  const presses = [1, 2].map(() => again.core.services.integrations.add(added, false));
+  const came = await Promise.allSettled(presses);
+  assert.deepEqual(
+    came.map(({ status }) => status),
+    ['fulfilled', 'rejected'],
+  );
+  const { outcome } = await renewed.calls.sendAsk(TASK, forNotes ?? '', 'once');
+  assert.deepEqual([outcome.kind, other.calls], ['refused', []]);
 });
 
 test('a sign-in that fails leaves no row, no key and no file', async (context) => {

@@ -12,6 +12,7 @@ import {
   integrationMcpSignInNeeded,
   integrationMcpSignInRefused,
   integrationMcpUnreached,
+  integrationNameTaken,
   integrationRemoved,
   integrationSignInNone,
 } from '../../../shared/i18n/messages.ts';
@@ -83,8 +84,8 @@ export class McpIntegration implements IntegrationBinding {
   readonly #signIns: McpSignIns;
   readonly #servers = new Map<string, McpServer>();
   readonly #changes = new Listeners<[]>();
-  /** The ids of servers that are being added. */
-  readonly #adding = new Set<string>();
+  /** The servers that are being added, by their names. */
+  readonly #adding = new Map<string, { id?: string }>();
   /** What this run has put into Secrets. */
   readonly #ownKeys = new Set<string>();
 
@@ -113,16 +114,31 @@ export class McpIntegration implements IntegrationBinding {
 
   async add(typed: { readonly name: string; readonly runs: string }, signIn?: RunsSignIn): Promise<string> {
     const name = oneLine(typed.name);
-    const line = readRuns(typed.runs);
+    if (this.#adding.has(name)) throw new Error(integrationNameTaken({ name }));
+    const place = {};
+    this.#adding.set(name, place);
+    try {
+      return await this.#add(name, readRuns(typed.runs), place, signIn);
+    } finally {
+      this.#adding.delete(name);
+    }
+  }
+
+  async #add(
+    name: string,
+    line: McpRuns,
+    place: { id?: string },
+    signIn: RunsSignIn | undefined,
+  ): Promise<string> {
     const network = 'url' in line ? await this.#networkOf(name, line.url) : undefined;
     const runs = await keepLineKeys(this.#host.keys, { name, runs: line }, (ref) => {
       this.#ownKeys.add(ref);
       this.#store.noteLooseKey(ref);
     });
     const id = this.#freeId(name);
-    this.#adding.add(id);
+    place.id = id;
     const server = this.#serve(
-      { id, name, runs, ...(network && { network }), resources: [], tools: [] },
+      { id, name, runs, since: this.#host.now(), ...(network && { network }), resources: [], tools: [] },
       false,
     );
     try {
@@ -139,8 +155,6 @@ export class McpIntegration implements IntegrationBinding {
       await settled('sign-in', this.#signIns.forget(id, name, network ?? 'public'));
       await settled('keys', this.#forgetKeys(keysNamedIn(runs)));
       throw error;
-    } finally {
-      this.#adding.delete(id);
     }
     this.#changes.tell();
     return id;
@@ -401,7 +415,7 @@ export class McpIntegration implements IntegrationBinding {
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '');
     const wanted = `mcp-${plain || randomId(6)}`;
-    const taken = new Set([...this.#adding, ...this.#store.all().map(({ id }) => id)]);
+    const taken = new Set([...this.#adding.values(), ...this.#store.all()].map(({ id }) => id));
     let id = wanted;
     for (let number = 2; taken.has(id); number += 1) id = `${wanted}-${number}`;
     return id;
@@ -413,6 +427,7 @@ function connectionOf({ id, name, server }: McpServerLine, link: McpLink | undef
   const { health, problem } = link ?? { health: 'ok' };
   return {
     ...{ id, name, health },
+    ...(server.since !== undefined && { since: server.since }),
     ...(health === 'needs_reauth' && { problem: integrationMcpSignInAgain({ name }) }),
     ...(health === 'unavailable' && { problem: wordsOf(name, problem) }),
     actions: server.tools.map(

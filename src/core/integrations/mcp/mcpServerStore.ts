@@ -8,6 +8,8 @@ const savedServerSchema = z.looseObject({
   /** By which the captain added it. */
   name: z.string(),
   runs: mcpRunsSchema,
+  /** When it was added. */
+  since: z.number().optional(),
   /** The nearest network that its address and its sign-in may lead to. */
   network: z.enum(['local', 'private', 'public']).optional(),
   resources: z.array(z.object({ uri: z.string() })).default([]),
