@@ -4,7 +4,7 @@ import { INTEGRATION_EFFECTS } from '../../shared/integrations/integrationsView.
 
 /** What a service asks the captain before it acts. */
 const confirmingSchema = z.object({
-  /** The service's own words. */
+  /** The service's own words; between their marks where a call is kept. */
   question: z.string(),
   /** By which its binding knows the question again. */
   state: z.string(),

@@ -1,5 +1,6 @@
 import { excerpt } from '../../shared/common/cutText.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
+import { withoutFences } from '../../shared/outsideWords.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
 import { schemaThread } from '../common/schemaThread.ts';
@@ -182,7 +183,7 @@ export class IntegrationCalls {
         if (this.#isReader(caller) && found.spec.effect !== 'reads') return refusedRun(READER_ONCE);
         this.#host.allowAlways(ask.integration, ask.action);
       }
-      return await this.#run(caller, found, { confirmed: ask.confirming, isTold: true });
+      return await this.#run(caller, found, { confirmed: asAsked(ask.confirming), isTold: true });
     } catch (error) {
       // All that happens once the call may have left is an outcome already.
       return refusedRun(redactSecretWords(errorWords(error)));
@@ -295,7 +296,8 @@ export class IntegrationCalls {
     if (confirming) {
       const question = this.#served(caller, row, spec.name, confirming.question, how.isTold);
       const outcome = { kind: 'refused', why: ASKS_FIRST, confirming: question } as const;
-      return { ...refusedRun(ASKS_FIRST), outcome, confirming };
+      // What is kept for the card holds its marks too, so that it goes in time.
+      return { ...refusedRun(ASKS_FIRST), outcome, confirming: { ...confirming, question } };
     }
     const words = this.#served(caller, row, spec.name, text, how.isTold);
     return refused === undefined
@@ -343,6 +345,11 @@ export class IntegrationCalls {
 /** The one wording for whatever a panel's manifest doesn't name, whether or not it exists. */
 export function undeclaredIntegrationMessage(integration: string, what: string): string {
   return `This panel's manifest doesn't name ${what} of ${integration}, so the panel can't reach it.`;
+}
+
+/** The question in the service's own words, by which it is known again. */
+function asAsked(confirming: IntegrationConfirming | undefined): IntegrationConfirming | undefined {
+  return confirming && { ...confirming, question: withoutFences(confirming.question) };
 }
 
 function refusedRun(why: string): Ran {

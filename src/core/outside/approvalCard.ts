@@ -2,6 +2,7 @@ import { INTEGRATION_CARD, READER_CARD } from '../../shared/cards/ids.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { hookAttribute, hookClass } from '../../shared/codeNames.ts';
 import { englishOf, type PlainMessageName, type Said, said, saidMark } from '../../shared/i18n/said.ts';
+import { fencedSpans } from '../../shared/outsideWords.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardClick, ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard, HostCardAction } from '../cards/hostCard.ts';
@@ -220,9 +221,18 @@ function integrationWhat(ask: IntegrationAsk, why: PlainMessageName): string {
       : `${saidMark(said(why), 'p')}<blockquote>${escapeCardText(reason)}</blockquote>`,
     confirming === undefined
       ? ''
-      : `${saidMark(said('outsideConfirms', { place }), 'p')}<blockquote>${escapeCardText(confirming.question)}</blockquote>`,
+      : `${saidMark(said('outsideConfirms', { place }), 'p')}<blockquote>${outsideQuote(confirming.question)}</blockquote>`,
     inputLines(input),
   ].join('');
+}
+
+/** Words from outside as a person reads them. Their marks stand hidden beside them, so that the app finds them again. */
+function outsideQuote(text: string): string {
+  const [span] = fencedSpans(text);
+  if (!span?.closed) return escapeCardText(text);
+  const opening = text.slice(span.start, text.indexOf('\n', span.start));
+  const closing = text.slice(text.lastIndexOf('\n', span.end) + 1, span.end);
+  return `<!--\n${opening}\n-->${escapeCardText(span.words)}<!--\n${closing}\n-->`;
 }
 
 function mono(text: string): string {

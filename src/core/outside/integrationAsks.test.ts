@@ -201,6 +201,8 @@ test('what a service asks first stands between marks wherever an agent reads it,
   const [wake = assert.fail()] = home.wakes;
   const [span] = fencedSpans(renderWake(wake));
   assert.deepEqual([span?.label, span?.words, span?.closed], ['google-data', 'Send it to Ann?', true]);
-  assert.match(home.only()?.body ?? '', /Google asks first:.*Send it to Ann\?/);
+  const { body = '' } = home.only() ?? {};
+  assert.match(body, /Google asks first:.*-->Send it to Ann\?<!--/s);
+  assert.equal(fencedSpans(body)[0]?.label, 'google-data');
   assert.doesNotMatch(JSON.stringify(home.tasks.task('t').delivery?.writeAsks?.[0]), /Ann/);
 });
