@@ -11,6 +11,7 @@ import {
   existsSync,
   globSync,
   mkdtempSync,
+  readFileSync,
   rmSync,
   statfsSync,
   statSync,
@@ -35,8 +36,9 @@ const MEMORY_FOLDER = '/dev/shm';
 /** What a run that was broken off has left goes with the next. */
 const TESTS_FOLDER = 'ambrovex-tests-';
 const MEMORY_NEEDED_BYTES = 6e9;
-/** These tests start whole apps and pages, and take longest. What begins last should be short, or all wait for it. */
-const LONG = /^(?:test|src\/main|src\/renderer)\//;
+/** What tests take that start whole apps, pages, repositories or code hosts, and last longest. */
+const LONG =
+  /standins\/(?:\w+\/)*(?:\w*Home|\w*World|github|gitlab|bitbucketCloud|dataCenter|page|gitRepos)\.ts'/;
 
 const words = process.argv.slice(2);
 const named = words.filter((word) => !isFlag(word));
@@ -56,14 +58,15 @@ async function runTests(flags: readonly string[]): Promise<void> {
     process.exitCode = named.length > 0 ? 1 : 0;
     return;
   }
+  const longestFirst = files.map((file) => ({ file, weight: weightOf(file) })).toSorted(byWeight);
   // Else each of the first tests would make them by itself.
-  if (files.filter((file) => LONG.test(file)).length > 1) await makePages(true);
+  if (longestFirst.filter(({ weight }) => weight > 0).length > 1) await makePages(true);
   const folder = folderInMemory();
   const results = run({
     cwd: ROOT,
-    files: files.toSorted((one, other) => Number(LONG.test(other)) - Number(LONG.test(one))),
+    files: longestFirst.map(({ file }) => file),
     // Most of them wait for programs that they have started.
-    concurrency: Math.ceil(availableParallelism() * 1.5),
+    concurrency: availableParallelism() * 2,
     timeout: TEST_LIMIT_MS,
     signal: AbortSignal.timeout(RUN_LIMIT_MS),
     execArgv: ['--import=./scripts/testFileLimit.ts', ...flags.filter((flag) => flag !== CHANGED)],
@@ -79,6 +82,16 @@ async function runTests(flags: readonly string[]): Promise<void> {
     if (!success) process.exitCode = 1;
   });
   results.compose(new spec()).pipe(process.stdout);
+}
+
+/** What begins last should be short, or all wait for it; among long ones the longer file has more to do. */
+function weightOf(file: string): number {
+  const text = readFileSync(join(ROOT, file), 'utf8');
+  return file.startsWith('test/') || LONG.test(text) ? text.length : 0;
+}
+
+function byWeight(one: { readonly weight: number }, other: { readonly weight: number }): number {
+  return other.weight - one.weight;
 }
 
 /** What tests write is thrown away a moment later, so it lies in memory where there is room and programs may start. */
