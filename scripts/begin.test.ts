@@ -113,6 +113,7 @@ function makeClone(context: TestContext) {
     writeFileSync(join(root, path), content);
   };
   write('package-lock.json', JSON.stringify(LOCK));
+  write('package.json', '{}');
   write('scripts/messages.ts', '');
   write('scripts/started.ts', STARTED_FILE);
   write('bin/npm', NPM_STAND_IN);

@@ -58,7 +58,6 @@ test('nothing is reset unless the computer itself confirms the person', async (t
     ['', /Nothing was reset/],
   ] as const) {
     command = missing;
-    await assert.rejects(core.dispatch('amx:reset:scope', []), words);
     await assert.rejects(core.dispatch('amx:reset:start', []), words);
   }
   assert.deepEqual([existsSync(worktreeDir), readResetMark(data), started], [true, undefined, []]);

@@ -54,12 +54,11 @@ export class ResetService {
     this.#host = host;
   }
 
-  /** Throws a sentence where this computer can't reset, and so does the reset itself; nothing has changed then. */
-  async scope(): Promise<ResetScope> {
-    await this.#refuseWhereImpossible();
+  scope(): ResetScope {
     return { tasks: this.#host.tasks.listLive().length };
   }
 
+  /** Throws a sentence where this computer can't reset; nothing has changed then. */
   reset(): Promise<ResetAnswer> {
     return this.#once('reset');
   }
