@@ -63,6 +63,8 @@ class InstalledUpdateChecker implements UpdateChecker {
   readonly #options: UpdateCheckerOptions;
   readonly #looks = new Map<UpdateChannel, Look>();
   readonly #look = singleFlight((channel: UpdateChannel) => this.#lookAt(channel));
+  /** When each channel was last looked at, whether anybody answered or not. */
+  readonly #triedAt = new Map<UpdateChannel, number>();
   /** The channels that are being looked at. */
   readonly #looking = new Set<UpdateChannel>();
   #installing: Installing | undefined;
@@ -75,10 +77,10 @@ class InstalledUpdateChecker implements UpdateChecker {
 
   async getStatus(): Promise<UpdateStatus> {
     const { channel, now } = this.#options;
-    const known = this.#looks.get(channel());
+    const triedAt = this.#triedAt.get(channel());
     if (!this.#installing) {
-      if (!known && !this.#problem) await this.#look(channel());
-      else if (known && now() - known.checkedAt > UPDATE_LOOK_MS) void this.#look(channel());
+      if (triedAt === undefined) await this.#look(channel());
+      else if (now() - triedAt > UPDATE_LOOK_MS) void this.#look(channel());
     }
     return this.#status();
   }
@@ -171,6 +173,7 @@ class InstalledUpdateChecker implements UpdateChecker {
 
   /** Never rejects: a look that got no answer leaves what the last one found. */
   async #lookAt(channel: UpdateChannel): Promise<void> {
+    this.#triedAt.set(channel, this.#options.now());
     this.#looking.add(channel);
     try {
       const reading = await this.#options.way.read(channel);
