@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { INTEGRATION_EFFECTS } from '../../shared/integrations/integrationsView.ts';
 
 /** What a service asks the captain before it acts. */
-const confirmingSchema = z.object({
+export const confirmingSchema = z.object({
   /** The service's own words; between their marks where a call is kept. */
   question: z.string(),
   /** By which its binding knows the question again. */

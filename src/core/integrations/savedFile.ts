@@ -37,6 +37,8 @@ export function savesFile({ paths, tasks, noteFile }: SavedFilesHost): SavesFile
     noteFile(task.id, saved, keptDays);
     const path = join(crewmateHandoverDir(paths, task.id), saved);
     await keepContentFile(path, bytes);
+    // A delete meanwhile took the listing, and found no file yet.
+    noteFile(task.id, saved, keptDays);
     return path;
   };
 }

@@ -76,7 +76,14 @@ export class GoogleAccess {
     this.#renewal ??= this.#renew().finally(() => {
       this.#renewal = undefined;
     });
-    return this.#renewal;
+    try {
+      return await this.#renewal;
+    } catch (error) {
+      // The captain may have signed in anew meanwhile.
+      const key = this.current();
+      if (key !== undefined) return key;
+      throw error;
+    }
   }
 
   /** Takes over the access key of a sign-in, and answers when it ends. */

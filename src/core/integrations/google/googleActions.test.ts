@@ -4,6 +4,7 @@ import { googleHere } from '../../../../test/standins/google/googleHere.ts';
 import { TASK } from '../../../../test/standins/scriptedIntegrations.ts';
 import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
 import { SAVED_MAX_BYTES } from '../savedFile.ts';
+import { GoogleFailure } from './googleAccess.ts';
 
 const MINUTE_MS = 60_000;
 
@@ -127,6 +128,78 @@ test('what Google asks before it acts waits for the captain, whose yes goes with
   });
 });
 
+test('an action whose calls each ask first runs once the captain has said yes to all', async (t) => {
+  const home = await signedIn(t);
+  const bytes = Buffer.from('%PDF');
+  const attachments = [{ partId: '2', filename: 'a.pdf', mimeType: 'application/pdf', bytes }];
+  home.standIn.account.receive({ subject: 'Invoice', attachments }, home.now);
+  home.standIn.asks.set('get_message', () => 'Read this message?');
+  home.standIn.asks.set('download_attachment', () => 'Download this file?');
+  const input = { id: 'mail-1', part: '2' };
+  const first = await home.call('save_attachment', input);
+  const again = (confirmed = first.confirming) =>
+    home.google.call('google', 'save_attachment', input, { caller: TASK, ...(confirmed && { confirmed }) });
+  const second = await again();
+  assert.deepEqual(
+    [first, second].map(({ confirming }) => confirming?.question),
+    ['Read this message?', 'Download this file?'],
+  );
+  assert.equal((await again(second.confirming)).text, '{"path":"/handed-over/1"}');
+});
+
+/** A letter that is on its way until the test lets it arrive. */
+async function sending(home: Awaited<ReturnType<typeof signedIn>>) {
+  const [left, arrives] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  home.standIn.asks.clear();
+  home.standIn.during = async (tool) => {
+    if (tool !== 'send_message') return;
+    left.resolve();
+    await arrives.promise;
+  };
+  const sent = home.call('send_message', { to: ['ada@example.com'], subject: 'Hi', body: 'x' });
+  await left.promise;
+  return { sent, arrive: arrives.resolve };
+}
+
+test('neither a line that broke for somebody else nor a new sign-in cuts a letter off', async (t) => {
+  const home = await signedIn(t);
+  const { oauth } = home.standIn;
+  const breaks: readonly (() => Promise<unknown>)[] = [
+    async () => {
+      const { keyOf } = oauth;
+      oauth.keyOf = () => {
+        throw new Error('broken');
+      };
+      await assert.rejects(async () => home.call('search_mail', { terms: 'x' }), /could not be reached/);
+      oauth.keyOf = keyOf;
+    },
+    async () => home.signIn(),
+  ];
+  for (const breakLine of breaks) {
+    const { sent, arrive } = await sending(home);
+    await breakLine();
+    arrive();
+    assert.equal(JSON.parse((await sent).text).id, 'sent-1');
+  }
+});
+
+test('what Google answers after the captain removed it is served to nobody', async (t) => {
+  const home = await signedIn(t);
+  const { sent, arrive } = await sending(home);
+  const asked = Promise.withResolvers<void>();
+  const { during } = home.standIn;
+  home.standIn.during = async (tool) => {
+    asked.resolve();
+    await during(tool === 'search_threads' ? 'send_message' : tool);
+  };
+  const found = home.call('search_mail', { terms: 'x' });
+  await asked.promise;
+  await home.google.remove('google');
+  arrive();
+  await assert.rejects(found, /removed Google while the call ran/);
+  assert.match((await sent).text, /^It was done\./);
+});
+
 test('a change that left and got no answer is never taken for one that failed', async (t) => {
   const home = await signedIn(t);
   home.standIn.asks.clear();
@@ -139,6 +212,15 @@ test('a change that left and got no answer is never taken for one that failed', 
   home.standIn.during = async () => {};
   await home.answer('search_mail', { terms: 'x' });
   assert.equal(home.row()?.health, 'ok');
+
+  // The access key ends right before the request leaves, and the keyring is locked: that is known not to have run.
+  home.ran();
+  const start = home.now;
+  let looks = 0;
+  Object.defineProperty(home, 'now', { get: () => (looks++ === 0 ? start : start + 60 * MINUTE_MS) });
+  home.keys.isLocked = true;
+  await assert.rejects(async () => home.call('send_message', letter), GoogleFailure);
+  assert.deepEqual(home.ran(), []);
 });
 
 test('files are found page by page, read, and saved up to 25 MB', async (t) => {
@@ -249,8 +331,9 @@ test('each message and each change of an event is told once', async (t) => {
   assert.deepEqual(await look('message_arrived'), []);
   // An answer brings its conversation along, and tells the day alone.
   home.now += 60 * MINUTE_MS;
+  account.receive({ subject: 'My answer', threadId: 'mail-3', labelIds: ['SENT'] }, home.now);
   account.receive({ subject: 'Re: New', threadId: 'mail-3', date: '2026-06-01' }, home.now);
-  assert.deepEqual(await look('message_arrived'), ['Message [mail-4] from Ada <ada@example.com>: Re: New']);
+  assert.deepEqual(await look('message_arrived'), ['Message [mail-5] from Ada <ada@example.com>: Re: New']);
 
   const [event] = account.events;
   const edit = (more: object) => {

@@ -1,5 +1,6 @@
+import { z } from 'zod';
 import { jsonIn } from '../../../shared/common/jsonIn.ts';
-import type { IntegrationConfirming } from '../integrationAsk.ts';
+import { confirmingSchema, type IntegrationConfirming } from '../integrationAsk.ts';
 import { IntegrationOutcomeUnknown, IntegrationRefusal } from '../integrationBinding.ts';
 import { readConfirmState } from '../mcp/mcpQuestion.ts';
 import { type GoogleDesk, GoogleRefusal } from './googleAction.ts';
@@ -21,23 +22,29 @@ interface DeskHost {
   readonly save?: GoogleDesk['save'];
 }
 
-/** What one action works with. The captain's answer goes along with the very call that Google asked about, once. */
+/** Google may ask about several calls of one action: each question brings along what the captain said yes to before. */
+const agreedSchema = z.looseObject({ earlier: z.array(confirmingSchema).default([]) });
+
+/** What one action works with. Each yes of the captain goes along with the very call that Google asked about, once. */
 export function googleDesk(
   servers: Pick<GoogleServers, 'call'>,
   { confirmed, signal, save = cantSave }: DeskHost = {},
 ): GoogleDesk {
-  const asked = confirmed && readConfirmState(confirmed.state);
-  if (confirmed && !asked) {
-    throw new IntegrationRefusal("The confirmation no longer reads as Google's question; ask again.");
-  }
-  let isAnswered = false;
+  const agreed = confirmed ? agreedIn(confirmed) : [];
+  const unused = new Set(agreed);
   return {
     save,
     async ask(tool, input, schema) {
-      const isAsked = !isAnswered && asked?.tool === tool.name && asked.args === JSON.stringify(input);
-      isAnswered ||= isAsked;
-      const answer = await servers.call(tool, input, { signal, ...(isAsked && { confirmed }) });
-      if ('confirming' in answer) throw new Confirming(answer.confirming);
+      const args = JSON.stringify(input);
+      const yes = [...unused].find((one) => one.tool === tool.name && one.args === args);
+      if (yes) unused.delete(yes);
+      const answer = await servers.call(tool, input, { signal, confirmed: yes?.confirming });
+      if ('confirming' in answer) {
+        const { question, state } = answer.confirming;
+        const earlier = agreed.filter((one) => one !== yes).map(({ confirming }) => confirming);
+        const withEarlier = JSON.stringify({ ...z.looseObject({}).parse(jsonIn(state)), earlier });
+        throw new Confirming({ question, state: earlier.length > 0 ? withEarlier : state });
+      }
       if (answer.isError) throw new GoogleRefusal(answer.text);
       const read = schema.safeParse(answer.data ?? jsonIn(answer.text) ?? { text: answer.text });
       if (read.success) return read.data;
@@ -45,6 +52,16 @@ export function googleDesk(
       throw tool.changes ? new IntegrationOutcomeUnknown(unread) : new GoogleRefusal(unread);
     },
   };
+}
+
+/** Every question of the action that the captain said yes to, with the call that each was about. */
+function agreedIn(confirmed: IntegrationConfirming) {
+  const { earlier } = agreedSchema.safeParse(jsonIn(confirmed.state)).data ?? { earlier: [] };
+  return [confirmed, ...earlier].map((confirming) => {
+    const call = readConfirmState(confirming.state);
+    if (call) return { tool: call.tool, args: call.args, confirming };
+    throw new IntegrationRefusal("The confirmation no longer reads as Google's question; ask again.");
+  });
 }
 
 function cantSave(): never {

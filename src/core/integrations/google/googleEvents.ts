@@ -53,11 +53,13 @@ export async function lookAt(
     event === GMAIL_MESSAGE_EVENT.name
       ? await newMail(desk, since)
       : await changedEvents(desk, since, filter.calendar || 'primary');
-  const remembered = (before?.told ?? []).filter(([, at]) => at > now - REMEMBERED_MS);
-  const told = new Set(remembered.map(([id]) => id));
+  const told = new Map((before?.told ?? []).filter(([, at]) => at > now - REMEMBERED_MS));
   const items = found.filter(({ id, at }) => !told.has(id) && at > since - REMEMBERED_MS);
+  // Also what was told and is still listed, or it would be new again once it is forgotten.
+  for (const { id } of found) if (told.has(id)) told.set(id, now);
+  for (const { id } of items) told.set(id, now);
   return {
-    cursor: JSON.stringify({ at: now, told: [...remembered, ...items.map(({ id }) => [id, now])] }),
+    cursor: JSON.stringify({ at: now, told: [...told] }),
     items: before === undefined ? [] : items,
   };
 }
@@ -68,7 +70,9 @@ async function newMail(desk: Pick<GoogleDesk, 'ask'>, since: number): Promise<re
     const { messages, next } = await findMail(desk, { query, pageSize: PAGE_SIZE, ...pageToken });
     return { items: messages, next };
   });
-  return found.reverse().map(({ id, sender, subject, date }) => ({
+  // A conversation also brings what the captain wrote in it.
+  const arrived = found.filter(({ labelIds }) => labelIds.length === 0 || labelIds.includes('INBOX'));
+  return arrived.reverse().map(({ id, sender, subject, date }) => ({
     id,
     summary: oneLine(`Message [${id}] from ${sender || 'somebody'}: ${subject || '(no subject)'}`),
     at: Date.parse(date) || since,

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { googleHere } from '../../../../test/standins/google/googleHere.ts';
 import { CLIENT } from '../../../../test/standins/google/googleStandIn.ts';
+import { until } from '../../../../test/standins/until.ts';
 import { GOOGLE_ENDPOINTS, googleSetup } from './googleSetup.ts';
 
 const HOUR_MS = 60 * 60_000;
@@ -255,6 +256,22 @@ test('a renewal that fails says why, and the row is well again once it works', a
     if (kind === 'access') home.standIn.oauth.keys.delete(value);
   }
   assert.equal((await home.call('search_mail', { terms: 'x' })).refused, undefined);
+
+  // The captain signs in anew while Google is still asked about the earlier sign-in.
+  home.now += HOUR_MS;
+  const [asked, answers] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  instead.set('/token', async () => {
+    instead.clear();
+    asked.resolve();
+    await answers.promise;
+    return Response.json({ error: 'invalid_grant' }, { status: 400 });
+  });
+  const searched = home.call('search_mail', { terms: 'x' });
+  await asked.promise;
+  await home.signIn();
+  answers.resolve();
+  assert.equal((await searched).refused, undefined);
+  assert.equal(home.row()?.health, 'ok');
 });
 
 test('a removed sign-in ends at Google too, also when the app ended in between', async (t) => {
@@ -279,6 +296,30 @@ test('a removed sign-in ends at Google too, also when the app ended in between',
   await home.restart();
   assert.equal(keys.size, 0);
   clientAlone();
+
+  // What is revoked late would take a later sign-in along.
+  await home.signIn();
+  home.now += HOUR_MS;
+  home.keys.isLocked = true;
+  await home.google.remove('google');
+  home.keys.isLocked = false;
+  await home.signIn();
+  await home.restart();
+  await home.google.check('google');
+  assert.equal(home.row()?.health, 'ok');
+
+  // A kill between keeping the lasting key and naming it.
+  const { keepHidden } = home.keys;
+  const before = home.file('google.json');
+  home.keys.keepHidden = async (...kept) => {
+    await keepHidden.apply(home.keys, kept);
+    return new Promise(() => {});
+  };
+  void home.signIn();
+  await until(() => home.keys.values.size === 3);
+  home.keys.keepHidden = keepHidden;
+  await home.restart();
+  assert.deepEqual([home.keys.values.size, home.file('google.json')], [2, before]);
 
   // What a kill leaves of a removal, and of a new sign-in that was not saved yet.
   for (const [why, isLeft] of [

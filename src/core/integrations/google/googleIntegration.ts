@@ -5,6 +5,7 @@ import { Listeners } from '../../common/listeners.ts';
 import type { AppKeys } from '../../secrets/contract.ts';
 import type {
   IntegrationActionSpec,
+  IntegrationAnswer,
   IntegrationBinding,
   IntegrationConnection,
 } from '../integrationBinding.ts';
@@ -48,6 +49,9 @@ const DRIVE_WIDE_ACTIONS: readonly GoogleAction[] = [...DRIVE_ACTIONS, ...DOCS_A
 const ACTIONS: readonly GoogleAction[] = [...GMAIL_ACTIONS, ...CALENDAR_ACTIONS, ...DRIVE_WIDE_ACTIONS];
 const WITHOUT_DRIVE =
   'Drive, Docs and Sheets were left out at the sign-in. A new sign-in in Settings -> Integrations can add them.';
+
+const REMOVED = 'The captain removed Google while the call ran, so nothing of it is served.';
+const DONE_AND_REMOVED = 'It was done. The captain removed Google meanwhile, so its answer is not served.';
 
 const PROBES: readonly (readonly [GoogleTool, Readonly<Record<string, unknown>>])[] = [
   [GOOGLE_TOOLS.listLabels, {}],
@@ -124,8 +128,7 @@ export function googleIntegration(host: GoogleHost): IntegrationBinding {
     },
     async signIn(signal, { opens }) {
       await signIns.signIn(signal, opens);
-      // What was heard of an earlier sign-in says nothing of this one.
-      await servers.close();
+      servers.beginAnew();
       changes.tell();
       return GOOGLE_ID;
     },
@@ -144,24 +147,32 @@ export function googleIntegration(host: GoogleHost): IntegrationBinding {
     },
     async remove() {
       await signIns.remove();
-      await servers.close();
+      servers.beginAnew();
       changes.tell();
     },
     async call(_id, name, input, { caller, signal, confirmed }) {
       const action = ACTIONS.find(({ spec }) => spec.name === name);
       if (action === undefined) throw new IntegrationRefusal(`Google has no action ${JSON.stringify(name)}.`);
-      const save = (file: string, bytes: Uint8Array) =>
-        host.saveFile(caller, { name: file, bytes, keptDays: KEPT_DAYS });
-      try {
-        return await action.run(input, googleDesk(servers, { confirmed, signal, save }));
-      } catch (error) {
+      const save = async (file: string, bytes: Uint8Array) => {
+        if (!stores.signIn.isThere) throw new IntegrationRefusal(REMOVED);
+        return host.saveFile(caller, { name: file, bytes, keptDays: KEPT_DAYS });
+      };
+      const desk = googleDesk(servers, { confirmed, signal, save });
+      const answer: IntegrationAnswer = await action.run(input, desk).catch((error: unknown) => {
         if (error instanceof Confirming) return { text: '', confirming: error.confirming };
         throw error;
-      }
+      });
+      if (stores.signIn.isThere) return answer;
+      // All that Google said before was just deleted.
+      const isDone = action.spec.effect === 'changes' && !answer.refused && !answer.confirming;
+      if (!isDone) throw new IntegrationRefusal(REMOVED);
+      return { text: DONE_AND_REMOVED };
     },
     async look(_id, event, cursor, filter) {
       if (stores.signIn.read() === undefined) throw new GoogleFailure(SIGN_IN_AGAIN);
-      return lookAt(event, cursor, filter, googleDesk(servers), now());
+      const found = await lookAt(event, cursor, filter, googleDesk(servers), now());
+      if (!stores.signIn.isThere) throw new GoogleFailure(SIGN_IN_AGAIN);
+      return found;
     },
     async moveKeys() {
       await signIns.finishLeaving();

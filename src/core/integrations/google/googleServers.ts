@@ -5,7 +5,7 @@ import type {
   GoogleEndpoints,
   GoogleService,
 } from '../../../shared/integrations/googleClient.ts';
-import type { CheckedFetch } from '../../common/checkedFetch.ts';
+import { type CheckedFetch, CheckedFetchError } from '../../common/checkedFetch.ts';
 import type { IntegrationConfirming } from '../integrationAsk.ts';
 import { IntegrationOutcomeUnknown } from '../integrationBinding.ts';
 import { connectMcpAddress, type McpConnection, type McpToolAnswer } from '../mcp/mcpConnection.ts';
@@ -31,6 +31,8 @@ interface Server {
   readonly connection: McpConnection;
   /** The names of its tools. */
   readonly tools: ReadonlySet<string>;
+  /** The calls that it answers now. */
+  readonly calls: Set<Promise<unknown>>;
 }
 
 /** The page that lists a project's OAuth clients. */
@@ -88,18 +90,21 @@ export class GoogleServers {
     const { service, name, changes } = tool;
     for (const isLast of [false, true]) {
       const key = await access.key();
+      const server = this.#server(service);
       try {
-        const { connection, tools } = await this.#server(service);
+        const { connection, tools, calls } = await server;
         if (!tools.has(name))
           throw new GoogleRefusal(`Google's server for ${service} has no tool ${name} now.`);
-        const answer = await connection.call({ tool: name, input, reads: !changes, confirmed, signal });
+        const answering = connection.call({ tool: name, input, reads: !changes, confirmed, signal });
+        calls.add(answering);
+        const answer = await answering.finally(() => calls.delete(answering));
         this.#heard(service, undefined, key);
         return answer;
       } catch (error) {
         if (signal?.aborted) throw error;
-        if (error instanceof IntegrationOutcomeUnknown) this.#lost(service, key);
+        if (error instanceof IntegrationOutcomeUnknown) this.#lost(service, server, key);
         if (!(error instanceof McpError)) throw error;
-        if (error.kind !== 'sign-in') throw this.#refusal(service, error, key);
+        if (error.kind !== 'sign-in') throw this.#refusal(service, server, error, key);
         // It didn't run. Google may end a key before its time, and then a new one works.
         access.drop(key);
         if (isLast) break;
@@ -110,10 +115,14 @@ export class GoogleServers {
   }
 
   /** What was heard of one sign-in says nothing of the next. */
+  beginAnew(): void {
+    this.#matters.clear();
+    for (const [service, server] of this.#servers) this.#letGo(service, server);
+  }
+
   async close(): Promise<void> {
     const servers = [...this.#servers.values()];
     this.#servers.clear();
-    this.#matters.clear();
     await Promise.all(
       servers.map((server) => server.then(({ connection }) => connection.close()).catch(() => {})),
     );
@@ -135,7 +144,11 @@ export class GoogleServers {
     const { endpoints, access, fetch, changed } = this.#host;
     const withKey: CheckedFetch = async (address, init = {}) => {
       const headers = new Headers(init.headers);
-      headers.set('authorization', `Bearer ${await access.key()}`);
+      const key = await access.key().catch((error: unknown) => {
+        // Nothing was sent, and whoever made the call hears that.
+        throw new CheckedFetchError('unreachable', error);
+      });
+      headers.set('authorization', `Bearer ${key}`);
       return fetch(address, { ...init, headers });
     };
     const connection = await connectMcpAddress(
@@ -146,12 +159,17 @@ export class GoogleServers {
     const before = this.#tools.get(service);
     this.#tools.set(service, tools);
     if (before?.symmetricDifference(tools).size !== 0) changed();
-    return { connection, tools };
+    return { connection, tools, calls: new Set() };
   }
 
-  #refusal(service: GoogleService, { kind, status = 0, body, message }: McpError, key: string): Error {
+  #refusal(
+    service: GoogleService,
+    server: Promise<Server>,
+    { kind, status = 0, body, message }: McpError,
+    key: string,
+  ): Error {
     if (kind !== 'refused' || status >= 500) {
-      this.#lost(service, key);
+      this.#lost(service, server, key);
       return new GoogleFailure(UNREACHABLE);
     }
     const words = wordsIn(body) || message;
@@ -160,12 +178,21 @@ export class GoogleServers {
   }
 
   /** No answer came: the next call begins a line of its own. */
-  #lost(service: GoogleService, key: string): void {
+  #lost(service: GoogleService, server: Promise<Server>, key: string): void {
     const { access } = this.#host;
-    const server = this.#servers.get(service);
-    this.#servers.delete(service);
-    void server?.then(({ connection }) => connection.close()).catch(() => {});
+    this.#letGo(service, server);
     if (key === access.current()) access.setHealth('unavailable');
+  }
+
+  /** It takes no further calls, and ends once those of others are answered. */
+  #letGo(service: GoogleService, server: Promise<Server>): void {
+    if (this.#servers.get(service) === server) this.#servers.delete(service);
+    void server
+      .then(async ({ connection, calls }) => {
+        await Promise.allSettled(calls);
+        await connection.close();
+      })
+      .catch(() => {});
   }
 
   /** Google answered, whatever it said: so it took the key. */

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { jsonIn } from '../../../shared/common/jsonIn.ts';
 import {
@@ -13,6 +14,7 @@ import {
   googleUnreachable,
 } from '../../../shared/i18n/messages.ts';
 import { type CheckedFetch, CheckedFetchError } from '../../common/checkedFetch.ts';
+import { QueueOfOne } from '../../common/queueOfOne.ts';
 import type { AppKeys } from '../../secrets/contract.ts';
 import type { OpensSignInPage } from '../integrationSignIns.ts';
 import { signInOnPage } from '../signIn/signInOnPage.ts';
@@ -31,11 +33,16 @@ export interface GoogleSignInsHost {
   readonly now: () => number;
 }
 
+/** Secrets names its own entries by their label; these are known before there is an entry. */
+const newKeyReference = () => `google-sign-in-${randomBytes(6).toString('hex')}`;
+
 const FORGETS = 'Ambrovex tells Google to forget the sign-in you removed.';
 
 /** Makes and ends the one sign-in to Google, and keeps the client that it is made with. */
 export class GoogleSignIns {
   readonly #host: GoogleSignInsHost;
+  /** Keys come and go one at a time. */
+  readonly #turns = new QueueOfOne();
 
   constructor(host: GoogleSignInsHost) {
     this.#host = host;
@@ -69,6 +76,8 @@ export class GoogleSignIns {
     stores.signIn.readSaved();
     const client = await this.#clientToSignInWith();
     if (!keys.offered()) throw new Error(googleSecretsMissing());
+    // Google ends all keys of an account at once: what was removed before must not take the new ones along.
+    await this.finishLeaving();
     const server = signInServer(setup.endpoints, client);
     const { keys: issued } = await signInOnPage({
       ...{ name: 'Google', server: () => server, scopes: GOOGLE_SCOPES, opens, signal, fetch },
@@ -83,8 +92,10 @@ export class GoogleSignIns {
       throw error instanceof CheckedFetchError ? new Error(googleUnreachable()) : error;
     });
     try {
-      await this.#keep(issued, client.id, signal);
+      await this.#turns.run(() => this.#keep(issued, client.id, signal));
+      void this.finishLeaving();
     } catch (error) {
+      await this.finishLeaving();
       // Google ends all keys of an account at once, those of an earlier sign-in too.
       if (!signal.aborted && !stores.signIn.isThere) await this.#revoke(issued.lasting ?? issued.access);
       throw error;
@@ -103,19 +114,24 @@ export class GoogleSignIns {
       void this.finishLeaving();
       return;
     }
-    await this.#revoke(current);
+    await this.#turns.run(() => this.#revoke(current));
     if (signIn.key !== undefined) this.#leave(signIn.key, 'replaced');
     await this.finishLeaving();
   }
 
   /** Forgets the keys that are listed for it. What a locked keyring holds back waits for the next launch. */
-  async finishLeaving(): Promise<void> {
+  finishLeaving(): Promise<void> {
+    return this.#turns.run(() => this.#forgetLeaving());
+  }
+
+  async #forgetLeaving(): Promise<void> {
     const { stores, keys } = this.#host;
     for (const { key, why } of stores.leaving.read() ?? []) {
       const isInUse = stores.signIn.read()?.key === key;
       if (why === 'removed') {
         if (isInUse) stores.signIn.remove();
         const released = await keys.release(key, 'Google', FORGETS);
+        if (released.kind === 'locked') continue;
         if (released.kind === 'value') {
           const lasting = Buffer.from(released.bytes).toString();
           released.bytes.fill(0);
@@ -148,23 +164,22 @@ export class GoogleSignIns {
     const account = accountIn(identity);
     if (account === undefined || lasting === undefined) throw new Error(googleUnfinished());
     const signedInAt = now();
-    const key = await keys.keepHidden(googleKeyLabel(), lasting, { keptFor: 'sign-in' });
-    if (key === undefined) throw new Error(googleSecretsLocked());
-    try {
-      signal.throwIfAborted();
-      const earlier = stores.signIn.readSaved()?.key;
-      if (earlier !== undefined) this.#leave(earlier, 'replaced');
-      stores.signIn.write({
-        ...{ account, scopes: [...scopes], health: 'ok', signedInAt, key, client },
-        expiresAt: signedInAt + (issued.accessMs ?? 0),
-        ...(typeof seconds === 'number' && { endsAt: signedInAt + seconds * 1000 }),
-      });
-    } catch (error) {
-      await keys.forgetHidden(key);
-      throw error;
-    }
+    const key = newKeyReference();
+    // Should the app end before a record names it, the next launch forgets it.
+    this.#leave(key, 'replaced');
+    const kept = await keys.keepHidden(googleKeyLabel(), lasting, { keptFor: 'sign-in', replaces: key });
+    signal.throwIfAborted();
+    if (kept === undefined) throw new Error(googleSecretsLocked());
+    const earlier = stores.signIn.readSaved()?.key;
+    if (earlier !== undefined) this.#leave(earlier, 'replaced');
+    // Revoked from now on, what was removed before would take the new keys along.
+    for (const { key: removed } of stores.leaving.read() ?? []) this.#leave(removed, 'replaced');
+    stores.signIn.write({
+      ...{ account, scopes: [...scopes], health: 'ok', signedInAt, key, client },
+      expiresAt: signedInAt + (issued.accessMs ?? 0),
+      ...(typeof seconds === 'number' && { endsAt: signedInAt + seconds * 1000 }),
+    });
     access.take(key, issued);
-    void this.finishLeaving();
   }
 
   /** Lists a key that is about to be forgotten; without a reason it is listed no more. */

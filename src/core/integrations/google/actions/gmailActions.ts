@@ -41,6 +41,8 @@ const labelsSchema = z.object({
 });
 const sentSchema = z.looseObject({ id: z.string() });
 
+const TOO_LARGE = 'The attachment is past the 25 MB that can be saved, so nothing was saved.';
+
 /** A line break would begin another header of the mail. */
 const header = z.string().regex(/^[^\r\n]*$/, 'must be one line');
 const letter = z.strictObject({
@@ -130,14 +132,15 @@ export const GMAIL_ACTIONS = [
       const { attachments } = await desk.ask(GOOGLE_TOOLS.getMessage, { messageId: id }, messageSchema);
       const attachment = attachments.find(({ partId }) => partId === part);
       if (!attachment) throw new GoogleRefusal(`Message ${id} has no attachment with the part ${part}.`);
-      if ((attachment.size ?? 0) > SAVED_MAX_BYTES)
-        throw new GoogleRefusal(`The attachment is past the 25 MB that can be saved.`);
+      if ((attachment.size ?? 0) > SAVED_MAX_BYTES) throw new GoogleRefusal(TOO_LARGE);
       const { content } = await desk.ask(
         GOOGLE_TOOLS.downloadAttachment,
         { messageId: id, partId: part },
         z.object({ content: z.string() }),
       );
-      return { path: await desk.save(attachment.filename, Buffer.from(content, 'base64')) };
+      const bytes = Buffer.from(content, 'base64');
+      if (bytes.length > SAVED_MAX_BYTES) throw new GoogleRefusal(TOO_LARGE);
+      return { path: await desk.save(attachment.filename, bytes) };
     },
   }),
   googleAction({
