@@ -104,8 +104,13 @@ test("a mail reaches whoever may read it, is answered on the captain's click alo
   await until(() => google.calls.length > 0);
   assert.deepEqual(google.calls, [{ tool: 'send_message', input: letter }]);
 
+  // What Google asks waits on cards, and goes as well.
+  google.asks.set('get_message', () => `Read "Invoice of ${CANARY}"?`);
+  for (const call of [crewmate, steerwright]) await call('read_message', mail);
+  assert.equal(services.cards.snapshot().filter(({ body }) => body.includes(CANARY)).length, 2);
   assert.notDeepEqual(filesWithWords(home.folder, CANARY), []);
   await dispatch('amx:integrations:remove', ['google']);
   assert.deepEqual([google.oauth.keys.size, integrations.hasConnections()], [0, false]);
   assert.deepEqual(filesWithWords(home.folder, CANARY), []);
+  assert.deepEqual(services.cards.snapshot(), []);
 });

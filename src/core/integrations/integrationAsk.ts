@@ -33,6 +33,8 @@ export const integrationAskSchema = z.object({
   /** The key of the panel that asks. */
   panel: z.string().optional(),
   confirming: confirmingSchema.optional(),
+  /** The label of the service's words, where they may be kept for some days only. */
+  kept: z.object({ label: z.string(), keptDays: z.number() }).optional(),
 });
 export type IntegrationAsk = z.infer<typeof integrationAskSchema>;
 

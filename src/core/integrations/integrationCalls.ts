@@ -235,6 +235,7 @@ export class IntegrationCalls {
     reason?: string,
     confirming?: IntegrationConfirming,
   ): IntegrationServed {
+    const { fence: label, keptDays } = row.binding;
     try {
       const page = spec.page?.(input);
       const { id, state, card } = this.#host.asks.keep(caller, {
@@ -250,6 +251,7 @@ export class IntegrationCalls {
         ...(reason !== undefined && { reason }),
         ...(caller.kind === 'panel' && { panel: caller.key }),
         ...(confirming && { confirming }),
+        ...(label !== undefined && keptDays !== undefined && { kept: { label, keptDays } }),
       });
       const text =
         state === 'declined'

@@ -19,6 +19,7 @@ import { allowFieldOf } from './approvalCard.ts';
 import { IntegrationAsks } from './integrationAsks.ts';
 import { WriteAskSends } from './writeAskSends.ts';
 
+const DAY_MS = 24 * 60 * 60_000;
 const CALLERS: readonly IntegrationCaller[] = [TASK, READER, STEERWRIGHT, PANEL];
 
 /** Cards as the captain has them, over real records: the calls of tasks, of the steerwright and of a panel. */
@@ -205,4 +206,24 @@ test('what a service asks first stands between marks wherever an agent reads it,
   assert.match(body, /Google asks first:.*-->Send it to Ann\?<!--/s);
   assert.equal(fencedSpans(body)[0]?.label, 'google-data');
   assert.doesNotMatch(JSON.stringify(home.tasks.task('t').delivery?.writeAsks?.[0]), /Ann/);
+});
+
+test('a question that may be kept no longer takes its call off the card, and its caller hears of it', async (context) => {
+  const home = askingHome(context);
+  const { integrations, asks } = home.restart();
+  integrations.setRule('google-google', 'read', true);
+  home.answer = async () => ({ text: '', confirming: { question: 'Read the mail of Ann?', state: 'ann' } });
+  for (const caller of [TASK, STEERWRIGHT]) {
+    await integrations.for(caller).call({ integration: 'Google', action: 'read' });
+    await integrations.for(caller).call({ integration: 'Notes', action: 'write' });
+  }
+  const questions = () => [...home.cards.values()].filter(({ body }) => body.includes('Ann')).length;
+  const waiting = () => JSON.stringify([home.tasks.task('t').delivery, integrations.asks.waiting()]);
+  asks.endQuestions(home.tasks.now + 29 * DAY_MS);
+  assert.deepEqual([questions(), home.wakes.length], [2, 0]);
+  asks.endQuestions(home.tasks.now + 30 * DAY_MS);
+  assert.deepEqual([questions(), home.wakes.length], [0, 2]);
+  assert.doesNotMatch(waiting(), /Ann/);
+  assert.match(home.wakes.map(renderWake).join(), /may not be kept any longer/);
+  assert.equal(home.cards.size, 2, 'other calls go on waiting');
 });

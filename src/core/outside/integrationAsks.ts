@@ -25,9 +25,9 @@ import { heldCallOf, holdCall, type WriteAskSent, waitingCalls } from './heldCal
 import { CUT_OFF, writeAnsweredWake, writeSentLine } from './writeAnswered.ts';
 
 export interface IntegrationAsksHost {
-  readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get'>;
+  readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get' | 'listLive'>;
   readonly integrations: Pick<IntegrationsService, 'asks' | 'calls'>;
-  readonly hostCards: Pick<HostCards, 'raiseHostCard'>;
+  readonly hostCards: Pick<HostCards, 'raiseHostCard' | 'withdrawHostCard'>;
   /** Shows the captain what a task waits for, and answers the card. */
   readonly presentTask: (taskId: string) => string;
   readonly isOpenCard: (card: string) => boolean;
@@ -40,6 +40,12 @@ export interface IntegrationAsksHost {
   /** A line in Activity. */
   readonly tell: (text: string) => void;
 }
+
+const DAY_MS = 24 * 60 * 60_000;
+const QUESTION_GONE = {
+  kind: 'refused',
+  why: 'What the service asked first may not be kept any longer. Call again if it is still needed',
+} as const;
 
 const STEERWRIGHT_CARD = integrationCardId('steerwright');
 
@@ -124,6 +130,30 @@ export class IntegrationAsks implements IntegrationAskHost {
       } catch (error) {
         console.error(`[outside] The ask ${ask.id} waits, and could not be shown:`, error);
       }
+    }
+  }
+
+  /** Lets go of the calls on which a service's question waits that may be kept until then only. */
+  endQuestions(until: number): void {
+    const { tasks, integrations, hostCards, presentTask } = this.#host;
+    const isOver = ({ confirming, kept, at }: IntegrationAsk) =>
+      confirming !== undefined && kept !== undefined && at + kept.keptDays * DAY_MS <= until;
+    const told = (ask: IntegrationAsk) =>
+      this.#told(ask, { call: ask.action, place: ask.place, outcome: QUESTION_GONE });
+    for (const { id: taskId } of tasks.listLive()) {
+      const over = waitingCalls(tasks, taskId).filter((ask) => ask.kind === 'integration' && isOver(ask));
+      if (over.length === 0) continue;
+      for (const { id } of over) this.tasks.record(taskId, id, QUESTION_GONE);
+      presentTask(taskId);
+      for (const ask of over) if (ask.kind === 'integration') told(ask);
+    }
+    for (const { ask, card } of integrations.asks.waiting()) {
+      if (!isOver(ask)) continue;
+      integrations.asks.record(callerOf(ask), ask.id, QUESTION_GONE, false);
+      const left = card === undefined ? undefined : this.cardOf({ id: card });
+      if (left) hostCards.raiseHostCard(left);
+      else if (card !== undefined) hostCards.withdrawHostCard(card, 'its question is gone');
+      told(ask);
     }
   }
 

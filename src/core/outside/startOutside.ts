@@ -2,6 +2,8 @@ import { FEEDBACK_CARD, INTEGRATION_CARD, READER_CARD } from '../../shared/cards
 import type { CommandPart } from '../axi/createAxi.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { TICK_PERIOD_MS } from '../clock/ticker.ts';
+import type { SavedOutsideData } from '../integrations/outsideWords/savedOutsideData.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { FeedbackHost } from './feedback/feedbackHost.ts';
 import { feedbackOps } from './feedback/feedbackOps.ts';
@@ -14,13 +16,16 @@ export interface StartedOutside {
   readonly integrationAsks: IntegrationAsks;
   readonly commandsServe: (part: CommandPart) => void;
   readonly tasks: Pick<TaskService, 'get'>;
-  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly ticker: Pick<SessionClock, 'now' | 'register'>;
+  readonly savedOutsideData: Pick<SavedOutsideData, 'deleting' | 'onDeleting'>;
+  readonly closing: AsyncDisposableStack;
   readonly cardActions: Pick<CardActions, 'carriesOut' | 'serves'>;
 }
 
 /** Has the captain's clicks send what they held. */
 export function startOutside(started: StartedOutside): void {
   const { writeAskSends, integrationAsks, feedbackHost, commandsServe, tasks, ticker, cardActions } = started;
+  const { savedOutsideData, closing } = started;
   cardActions.carriesOut('request_write', writeAskSends.requestWrite);
   cardActions.serves(FEEDBACK_CARD, ({ id, taskId = '' }) =>
     writeAskSends.feedbackCardOf(taskId, id.slice(FEEDBACK_CARD.length)),
@@ -33,6 +38,11 @@ export function startOutside(started: StartedOutside): void {
     card.taskId === undefined ? integrationAsks.cardOf(card) : writeAskSends.cardOf(card.taskId),
   );
   integrationAsks.resume();
+  const endQuestions = () => integrationAsks.endQuestions(ticker.now());
+  closing.defer(ticker.register('outside-questions', TICK_PERIOD_MS, endQuestions));
+  // The captain has all words from outside deleted, whatever their age.
+  const deleting = () => savedOutsideData.deleting && integrationAsks.endQuestions(Infinity);
+  closing.defer(savedOutsideData.onDeleting(deleting));
   writeAskSends.resume().catch((error: unknown) => {
     console.error('[outside] What the last run left could not be carried on:', error);
   });

@@ -60,6 +60,8 @@ export function googleStanding({
     return { title: settingsIntegrationsGoogleStopped(), next: { step: 'set-up-again' } };
   }
   if (health === 'needs_reauth') return { next: { step: 'sign-in-again' } };
+  // Nothing else helps until Google is reached again.
+  if (health === 'unavailable') return {};
   const { mcp, endsAt } = client;
   if (mcp?.refused === 'service') {
     const services = formatList(mcp.off.map((service) => SERVICE_NAMES[service]()));

@@ -116,3 +116,18 @@ test('Google is signed in to only once its client is kept and its notice accepte
   await until(`!document.querySelector('[data-integration-notice]')`);
   assert.deepEqual(asked.splice(0), [['sign-in', 'google', 'notice-accepted']]);
 });
+
+test('while Google is not reached its row offers a check, whatever else stands on it', async () => {
+  const { window, until } = await opened;
+  const client = { kept: true, endsAt: Date.parse('2027-01-05') };
+  const google = { ...notes, id: 'google', kind: 'google', name: 'Google', client } as const;
+  const next = (words: string) =>
+    `document.querySelector('[data-integration-next=google]')?.textContent === '${words}'`;
+  for (const [health, words] of [
+    ['ok', 'Set up again'],
+    ['unavailable', 'Check now'],
+  ] as const) {
+    window.push('amx:integrations', { ...view, integrations: [{ ...google, health }] });
+    await until(next(words));
+  }
+});
