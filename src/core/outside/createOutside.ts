@@ -13,6 +13,7 @@ import type { IntegrationsService } from '../integrations/integrationsService.ts
 import { integrationWords } from '../integrations/integrationWords.ts';
 import type { StandingDirections } from '../knowledge/standingDirections.ts';
 import type { PersonalExtensions } from '../personal/extensions/personalExtensions.ts';
+import { sliceOfStore } from '../personal/storeSlices.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -89,7 +90,7 @@ export function createOutside(ground: OutsideGround) {
     isOpenCard: (card) => cards.has(card),
     showOpenCard: (card) => cards.showOpenCard(card),
     panelTitle: (key) => {
-      const id = key.slice(key.indexOf(':') + 1);
+      const { extensionId: id } = sliceOfStore(key.slice(key.indexOf(':') + 1));
       return personalExtensions.viewOf(id)?.title ?? id;
     },
   });
