@@ -60,7 +60,7 @@ test('a card only fills in the form of an MCP server, and the captain adds it', 
   const { window, person, until } = await opened;
   const item = `mcp?name=Tides&runs=${encodeURIComponent('https://tides.example/mcp')}`;
   window.push('amx:event', { type: 'settings_shown', section: 'integrations', item });
-  await until(`document.querySelector('[data-mcp-form] input')?.value === 'Tides'`);
+  await until(`${focused('[data-mcp-form] input')} && document.activeElement.value === 'Tides'`);
   assert.deepEqual(asked, []);
   await person.press('Enter');
   await until(focused('[data-mcp-add]'));
@@ -102,7 +102,7 @@ test('Google is signed in to only once its client is kept and its notice accepte
   await choose(client);
   await until(`document.querySelector('[data-google-setup]').textContent.includes('client.json is ready')`);
   await click('[data-google-setup] [type=submit]');
-  await until(`document.querySelector('[data-integration-notice=google]')`);
+  await until(focused('[data-integration-notice] button'));
   assert.deepEqual(asked.splice(0), [['keep-client', 'google', client]]);
   await person.press('Escape');
   await until(focused('[data-google-add]'));
