@@ -162,6 +162,7 @@ export class Shell implements RequestDoor {
         this.#stopHearing?.();
         await this.#endBackends();
         this.#core = null;
+        await this.#options.beside?.entry.letGo();
         await this.#startView(record);
       });
       return { ok: true };
@@ -285,7 +286,8 @@ export class Shell implements RequestDoor {
     const { name } = view.thisMac();
     this.#joined.leave({ ...left, name, at: this.#now() });
     this.#leftView = view;
-    if (this.#starting) {
+    // Nor beside a command run, which may hold the folder still.
+    if (this.#starting || this.#options.beside) {
       this.#options.windows?.relaunch();
       return;
     }

@@ -10,8 +10,6 @@ import { asPerson, ended, HOME, PERSON } from './throwawayMachine.ts';
 
 const PROGRAM = '/usr/lib/ambrovex';
 const PROJECT = join(HOME, 'project');
-/** A call that ends when the test lets it, and counts how often it ran. */
-const WORK = 'echo ran >> runs; until [ -e go ]; do sleep 0.1; done';
 const TASK = 't1';
 
 async function until(holds: () => unknown): Promise<void> {
@@ -33,24 +31,28 @@ export async function workingCrew(folder: string) {
   first.kill();
   await ended(first);
 
+  const thought = Promise.withResolvers<void>();
   const words = () => server.requests.at(-1)?.turns ?? [];
   const file = (name: string) => globSync(`${folder}/worktrees/**/${name}`)[0];
   return {
     close: () => server.close(),
-    /** Has the crewmate begin a call that goes on, with more words waiting for it. */
+    /** Has the crewmate begin a turn whose model still thinks, with more words waiting for it. */
     begin: async (app: RunningApp) => {
-      server.otherwise = ({ turns }) =>
-        turns.at(-1)?.text.includes('ran') ? 'Aye.' : { calls: [{ name: 'bash', args: { command: WORK } }] };
+      let isAsked = false;
+      server.otherwise = async ({ turns }) => {
+        if (isAsked || !turns.at(-1)?.text.includes('Begin.')) return 'Aye.';
+        isAsked = true;
+        await thought.promise;
+        return { calls: [{ name: 'bash', args: { command: 'echo ran >> runs' } }] };
+      };
       await app.ask('amx:task:steer', [TASK, 'Begin.']);
-      await until(() => file('runs'));
+      await until(() => isAsked);
       for (const more of ['Second word.', 'Third word.']) await app.ask('amx:task:steer', [TASK, more]);
     },
-    /** Ends the call once the update waits for it. */
+    /** Lets the turn come to its call once the update waits for it. */
     endCall: async (app: RunningApp) => {
       while ((await app.ask('amx:update:status', [])).work?.state !== 'saving') await sleep(50);
-      console.log('          the update waits for the call');
-      server.otherwise = () => 'Aye.';
-      await ended(asPerson(['touch', join(file('runs') ?? '', '../go')]));
+      thought.resolve();
     },
     /** The next version took up what the earlier one had begun. */
     wentOn: async () => {

@@ -93,6 +93,7 @@ async function besideWindow(t: TestContext, first: RunStatus) {
         world.atLogin = on;
         return on;
       },
+      letGo: async () => {},
     },
     installedBuild: () => world.build,
     readStatus: () => world.status,

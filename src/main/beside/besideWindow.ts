@@ -27,6 +27,8 @@ import { commandNotice, isSameRun, runEnd } from './runEnd.ts';
 export interface CommandEntry {
   readonly inPlace: () => boolean;
   readonly setAtLogin: (on: boolean) => Promise<boolean>;
+  /** Ends the run that this started, and takes it away. One that somebody started by hand goes on. */
+  readonly letGo: () => Promise<void>;
 }
 
 export interface BesideWindowOptions {

@@ -27,14 +27,18 @@ const MAX_BYTES = 1024 ** 3;
 const words = process.argv.slice(2);
 const isAsked = words[0] === WHEN_ASKED;
 const [file = ''] = isAsked ? words.slice(1) : words;
+// Whoever starts the app reads the mark.
+process.umask(0o022);
 const folder = mkdtempSync(COPIES);
+let isMarked = false;
 // The app that reads this ends while apt is at work.
 process.stdout.on('error', () => {});
 try {
   process.exitCode = await install();
 } finally {
   rmSync(folder, { recursive: true, force: true });
-  rmSync(INSTALLING_MARK, { force: true });
+  // Another installation may be under way.
+  if (isMarked) rmSync(INSTALLING_MARK, { force: true });
 }
 
 async function install(): Promise<number> {
@@ -110,7 +114,9 @@ async function isToldToInstall(): Promise<boolean> {
   let heard = '';
   for await (const piece of process.stdin) {
     heard = `${heard}${piece}`.slice(0, INSTALL_WORD.length + 1);
-    if (heard.trim() === INSTALL_WORD) writeFileSync(INSTALLING_MARK, String(process.pid), { mode: 0o644 });
+    if (heard.trim() !== INSTALL_WORD) continue;
+    writeFileSync(INSTALLING_MARK, String(process.pid));
+    isMarked = true;
   }
   return heard.trim() === INSTALL_WORD;
 }

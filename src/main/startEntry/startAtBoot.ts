@@ -19,7 +19,14 @@ import { RUN_SETTINGS_EXIT, readRunSettings } from '../run/runSettings.ts';
 import type { CommandAnswer } from '../run/runStatus.ts';
 import { RUN_WORDS } from '../run/runWords.ts';
 import type { ServiceManager } from './serviceManager.ts';
-import { type EntryContext, entryInPlace, removeEntry, setEntryAtLogin, writeEntry } from './startEntry.ts';
+import {
+  type EntryContext,
+  entryInPlace,
+  isStartedByEntry,
+  removeEntry,
+  setEntryAtLogin,
+  writeEntry,
+} from './startEntry.ts';
 
 export interface BootContext extends EntryContext {
   readonly user: string;
@@ -62,10 +69,10 @@ async function setUp(
 }
 
 /** A run that the entry started before begins anew with it. Any other copy that is open stays. */
-async function startNow({ systemctl, service, dataDir }: BootContext): Promise<string> {
+async function startNow(context: BootContext): Promise<string> {
+  const { systemctl, service, dataDir } = context;
   const holder = lockHolder(dataDir);
-  const shown = await systemctl('--user', 'show', '--property=MainPID', '--value', service);
-  const isItsOwn = holder !== null && String(holder.pid) === shown.output;
+  const isItsOwn = holder?.pid !== undefined && (await isStartedByEntry(context, holder.pid));
   if (holder && !isItsOwn) return bootOpenHere();
   const { ok, output } = await systemctl('--user', isItsOwn ? 'restart' : 'start', service);
   if (!ok) return bootNotStarted({ reason: output });

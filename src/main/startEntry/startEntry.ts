@@ -93,7 +93,6 @@ export async function startByEntry(context: EntryContext): Promise<'running' | '
 }
 
 /** Stops what the entry started; with `forget`, nothing starts it again. */
-// Waits for a window that starts the run.
 export async function stopByEntry(context: EntryContext, forget: boolean): Promise<void> {
   const { systemctl, service } = context;
   if (forget) {
@@ -101,6 +100,12 @@ export async function stopByEntry(context: EntryContext, forget: boolean): Promi
     await systemctl('--user', 'daemon-reload');
   }
   await systemctl('--user', 'stop', service);
+}
+
+/** Whether the entry started that process: whatever somebody started by hand is theirs. */
+export async function isStartedByEntry({ systemctl, service }: EntryContext, pid: number): Promise<boolean> {
+  const shown = await systemctl('--user', 'show', '--property=MainPID', '--value', service);
+  return shown.ok && shown.output === String(pid);
 }
 
 export function removeEntry(context: EntryContext): void {
