@@ -4,9 +4,10 @@
 
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { INSTALLING_MARK } from '../../src/main/installed/places.ts';
 import { makeReleases } from './releases.ts';
 import { RunningApp } from './runningApp.ts';
 import {
@@ -94,13 +95,14 @@ async function live(): Promise<void> {
 
   personAnswers('yes');
   await crew.begin(app);
-  step('a crewmate is in the middle of a call');
-  const pressed = install();
-  await crew.endCall(app);
-  assert.equal(await pressed, 'ok');
+  step('a crewmate is in the middle of a turn');
+  assert.equal(await install(), 'ok');
   step('the update is allowed');
+  while (existsSync(INSTALLING_MARK)) await sleep(10);
+  const installed = performance.now();
   await app.runs('0.2.0');
-  step('the second version runs');
+  const seconds = ((performance.now() - installed) / 1000).toFixed(1);
+  step(`the second version runs, ${seconds} s after apt had done its work`);
   const now = await app.ask('amx:update:status', []);
   assert.deepEqual([now.currentVersion, now.updateAvailable, now.problem], ['0.2.0', false, undefined]);
   await crew.wentOn();

@@ -27,7 +27,6 @@ export async function workingCrew(folder: string) {
   const home = join(PROGRAM, 'test/standins/crewHome.ts');
   const first = asPerson([join(PROGRAM, 'program'), home, folder, PROJECT, 'Look around.']);
   await until(() => server.requests.length > 0);
-  await sleep(1_000);
   first.kill();
   await ended(first);
 
@@ -36,26 +35,24 @@ export async function workingCrew(folder: string) {
   const file = (name: string) => globSync(`${folder}/worktrees/**/${name}`)[0];
   return {
     close: () => server.close(),
-    /** Has the crewmate begin a turn whose model still thinks, with more words waiting for it. */
+    /** Has the crewmate make a call and think about what it said, with more words waiting for it. */
     begin: async (app: RunningApp) => {
-      let isAsked = false;
+      let isThinking = false;
       server.otherwise = async ({ turns }) => {
-        if (isAsked || !turns.at(-1)?.text.includes('Begin.')) return 'Aye.';
-        isAsked = true;
+        if (turns.at(-1)?.text.includes('Begin.') && !file('runs')) {
+          return { calls: [{ name: 'bash', args: { command: 'echo ran >> runs' } }] };
+        }
+        isThinking = true;
         await thought.promise;
-        return { calls: [{ name: 'bash', args: { command: 'echo ran >> runs' } }] };
+        return 'Aye.';
       };
       await app.ask('amx:task:steer', [TASK, 'Begin.']);
-      await until(() => isAsked);
+      await until(() => isThinking);
       for (const more of ['Second word.', 'Third word.']) await app.ask('amx:task:steer', [TASK, more]);
-    },
-    /** Lets the turn come to its call once the update waits for it. */
-    endCall: async (app: RunningApp) => {
-      while ((await app.ask('amx:update:status', [])).work?.state !== 'saving') await sleep(50);
-      thought.resolve();
     },
     /** The next version took up what the earlier one had begun. */
     wentOn: async () => {
+      thought.resolve();
       await until(() => /Second word\.[\s\S]*Third word\./.test(words().at(-1)?.text ?? ''));
       assert.equal(readFileSync(file('runs') ?? '', 'utf8'), 'ran\n', 'the call ran once');
     },
