@@ -5,13 +5,9 @@ import { unlessMissing } from './unlessMissing.ts';
 
 /**
  * Makes a file hold exactly these bytes, readable to this account alone. One that does already is left as it is; any
- * other, also one that was damaged, is replaced whole. `last` is called right before that, and may throw to prevent it.
+ * other, also one that was damaged, is replaced whole.
  */
-export async function keepContentFile(
-  path: string,
-  bytes: Uint8Array,
-  last: () => void = () => {},
-): Promise<void> {
+export async function keepContentFile(path: string, bytes: Uint8Array): Promise<void> {
   const kept = await unlessMissing(readFile(path));
   if (kept?.equals(bytes)) return;
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
@@ -24,7 +20,6 @@ export async function keepContentFile(
     } finally {
       await file.close();
     }
-    last();
     await rename(beside, path);
   } catch (error) {
     await rm(beside, { force: true });

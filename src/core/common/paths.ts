@@ -122,9 +122,11 @@ export function crewmateHandoverDir(paths: AppPaths, taskId: string): string {
   return handedOverIn(crewmateTempDir(paths, taskId));
 }
 
+export const HANDED_OVER_DIR = 'handed-over';
+
 /** The same within the crewmate's temporary files, on whatever computer they lie. */
 export function handedOverIn(temp: string): string {
-  return join(temp, 'handed-over');
+  return join(temp, HANDED_OVER_DIR);
 }
 
 /** What is kept of a task's work on another computer. */

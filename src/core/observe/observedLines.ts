@@ -32,9 +32,9 @@ export function observedLines(kept: Pick<KeptSessions, 'filesOf'>): ReadSessions
       for (const path of files) {
         const conversation = conversationOf(path);
         const dialect = CLIENT_FILE.test(basename(path)) ? 'claude' : 'pi';
-        const from = places.get(conversation) ?? (await lateOffset(path));
-        for await (const { lines, offset } of linesOf(path, from)) {
-          places.set(conversation, offset);
+        const from = places.get(conversation) ?? { offset: await lateOffset(path) };
+        for await (const { lines, place } of linesOf(path, from)) {
+          places.set(conversation, place);
           yield { conversation, lines: lines.map((text) => ({ dialect, text })) };
         }
       }

@@ -48,6 +48,27 @@ test('a mark counts wherever it stands in a line, and not where it is only spoke
   for (const [text, left] of cases) assert.equal(scrubText(text, RULE, NOW).text, left);
 });
 
+test('a call that names the whole folder of such files, or a pattern there, read them too', () => {
+  const reads = (files: readonly string[]) => ({ files, calls: new Set<string>() });
+  const due = ['invoice-0123456789abcdef.txt'];
+  const cases: readonly (readonly [command: string, files: readonly string[], isRead: boolean])[] = [
+    ['cat "$TMPDIR/handed-over"/*', due, true],
+    ['cd /temp/handed-over && cat *', due, true],
+    ['grep -r crowns /temp/handed-over', due, true],
+    ['cat /temp/handed-over/inv*.txt; ls', due, true],
+    ['cat /temp/handed-over/notes-fedcba9876543210.txt', due, false],
+    ['cat /temp/handed-over/*', ['job-output-0c9e5f3a-1b2c-4d5e-8f90-123456789abc.txt'], false],
+  ];
+  for (const [command, files, isRead] of cases) {
+    const call = { type: 'tool_use', id: 't', name: 'Bash', input: { command } };
+    const text = [{ message: { role: 'assistant', content: [call] } }]
+      .map((line) => JSON.stringify(line))
+      .concat(claudeResult('Pay 7 crowns'))
+      .join('\n');
+    assert.equal(scrubJsonLines(text, RULE, NOW, reads(files)).replaced, isRead ? 1 : 0, command);
+  }
+});
+
 const claude = (content: unknown, toolUseResult?: unknown) =>
   JSON.stringify({ uuid: 'u1', message: { role: 'user', content }, toolUseResult });
 const claudeResult = (content: unknown, toolUseResult?: unknown) =>

@@ -1,5 +1,6 @@
 import { jsonIn } from '../../../shared/common/jsonIn.ts';
 import type { OutsideWordsRule } from '../../../shared/link/outsideWords.ts';
+import { HANDED_OVER_DIR } from '../../common/paths.ts';
 import { callsIn, resultsIn } from '../records/completedCalls.ts';
 import { blocksOf, recordOf, type SessionEntry } from '../records/sessionFile.ts';
 
@@ -10,7 +11,12 @@ const DAY_MS = 24 * 60 * 60_000;
 const OPENING = /\[\[([a-z][a-z-]*) fence=([0-9a-f]{16}) read=([^\]\s]*)\]\]/g;
 /** What follows an opening mark whose closing one was cut off; behind any other the mark is only spoken of. */
 const CUT_WORDS = /^(?:\r?\n|\\n|$)/;
-const MARK_BEGIN = ' fence=';
+/** Stands in every mark. */
+export const MARK_BEGIN = ' fence=';
+
+/** What the app calls a file that came from outside; long outputs have other names. */
+const HANDED_OVER_NAME = /-[0-9a-f]{16}(?:\.[a-z0-9]+)?$/;
+const IN_HANDED_OVER = new RegExp(`${HANDED_OVER_DIR}(?:/([^\\s"'\\\\;|&)]*))?`, 'g');
 
 interface Scrubbed {
   readonly text: string;
@@ -64,23 +70,27 @@ export function scrubJsonLines(
   { files, calls }: FileReads = { files: [], calls: new Set() },
 ): Scrubbed {
   let replaced = 0;
-  const scrub = (words: string): string => {
-    const result = scrubText(words, rule, at);
+  const by = (change: typeof scrubText) => (words: string) => {
+    const result = change(words, rule, at);
     if (result.replaced > 0) replaced += 1;
     return result.text;
   };
+  const [scrub, scrubLine] = [by(scrubText), by(scrubSaved)];
+  const hasHandedOver = files.some((name) => HANDED_OVER_NAME.test(name));
   const lines = text.split('\n').map((line) => {
-    const namesFile = files.some((name) => line.includes(name));
+    const namesFile =
+      files.some((name) => line.includes(name)) || (hasHandedOver && line.includes(HANDED_OVER_DIR));
     const namesCall = calls.values().some((id) => line.includes(id));
     if (!namesFile && !namesCall && !line.includes(MARK_BEGIN)) return line;
     const before = replaced;
     const record = recordOf(jsonIn(line));
-    // A line that a crash cut short.
-    if (record === undefined) return scrub(line);
+    // A line that a crash cut short, or one that is no record.
+    if (record === undefined) return scrubLine(line);
     if (namesFile) {
       for (const { callId, input } of callsIn(record)) {
         const words = JSON.stringify(input) ?? '';
-        if (files.some((name) => words.includes(name))) calls.add(callId);
+        const isNamed = files.some((name) => words.includes(name));
+        if (isNamed || (hasHandedOver && readsAnyHandedOver(words))) calls.add(callId);
       }
     }
     const isRead = resultsIn(record).some(({ callId, content }) => calls.has(callId) && !isRemoved(content));
@@ -91,17 +101,46 @@ export function scrubJsonLines(
   return { text: lines.join('\n'), replaced };
 }
 
-/** The same in a value that is saved as JSON, or in a plain text. */
+/**
+ * The same in a value that is saved as JSON, or in a plain text. Within JSON each text is taken by itself, so that it stays
+ * JSON where a mark has lost its end, and all around keeps its exact form.
+ */
 export function scrubSaved(saved: string, rule: OutsideWordsRule, now: number): Scrubbed {
   const value = saved.includes(MARK_BEGIN) ? jsonIn(saved) : undefined;
   if (typeof value !== 'object' || value === null) return scrubText(saved, rule, now);
-  let replaced = 0;
-  const left = withTexts(value, (words) => {
-    const result = scrubText(words, rule, now);
+  let [left, from, replaced] = ['', 0, 0];
+  for (const { start, end } of textsInJson(saved)) {
+    const token = saved.slice(start, end);
+    const words = token.includes(MARK_BEGIN) ? jsonIn(token) : undefined;
+    if (typeof words !== 'string') continue;
+    const result = scrubSaved(words, rule, now);
+    if (result.replaced === 0) continue;
+    left += saved.slice(from, start) + JSON.stringify(result.text);
+    from = end;
     replaced += result.replaced;
-    return result.text;
-  });
-  return { text: replaced === 0 ? saved : JSON.stringify(left), replaced };
+  }
+  return { text: left + saved.slice(from), replaced };
+}
+
+/** Where the texts of valid JSON stand in it, with their quotes. */
+function* textsInJson(json: string): Generator<{ readonly start: number; readonly end: number }> {
+  for (let start = json.indexOf('"'); start >= 0; ) {
+    let end = json.indexOf('"', start + 1);
+    while (isEscaped(json, end)) end = json.indexOf('"', end + 1);
+    yield { start, end: end + 1 };
+    start = json.indexOf('"', end + 1);
+  }
+}
+
+function isEscaped(json: string, at: number): boolean {
+  let from = at;
+  while (json[from - 1] === '\\') from -= 1;
+  return (at - from) % 2 === 1;
+}
+
+/** Whether a call names the folder of the files that came from elsewhere, or a pattern there, and so may read any of them. */
+function readsAnyHandedOver(input: string): boolean {
+  return input.matchAll(IN_HANDED_OVER).some(([, name = '']) => name === '' || /[*?[{]/.test(name));
 }
 
 /** The record without what the calls brought. Ids and everything around the results stay. */

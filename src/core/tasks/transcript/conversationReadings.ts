@@ -1,7 +1,7 @@
 import { setImmediate as letOthersGo } from 'node:timers/promises';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
-import type { ReadPlaces } from './keptSessions.ts';
+import { ConversationRewrittenError, type ReadPlaces } from './keptSessions.ts';
 import type { StoryLine } from './sessionStory.ts';
 
 /** How many tasks' conversations are held, to be read on from where they were left. */
@@ -69,15 +69,23 @@ export class ConversationReadings<
     });
   }
 
-  /** Answers false where a conversation goes on that a later one was read behind: its lines belong in between. */
+  /**
+   * Answers false where a conversation goes on that a later one was read behind, since its lines belong in between, and
+   * where one was rewritten.
+   */
   async #readOn(source: Source, { places, made }: ReadSoFar<Made>): Promise<boolean> {
     const before = [...places.keys()];
-    for await (const { conversation, lines } of this.#sessions.read(source, places)) {
-      if (before.includes(conversation) && conversation !== before.at(-1)) return false;
-      for (const [place, line] of lines.entries()) {
-        if (place % LINES_AT_ONCE === LINES_AT_ONCE - 1) await letOthersGo();
-        this.#add(made, line, conversation);
+    try {
+      for await (const { conversation, lines } of this.#sessions.read(source, places)) {
+        if (before.includes(conversation) && conversation !== before.at(-1)) return false;
+        for (const [place, line] of lines.entries()) {
+          if (place % LINES_AT_ONCE === LINES_AT_ONCE - 1) await letOthersGo();
+          this.#add(made, line, conversation);
+        }
       }
+    } catch (error) {
+      if (error instanceof ConversationRewrittenError) return false;
+      throw error;
     }
     return true;
   }

@@ -1,4 +1,4 @@
-import { open, stat } from 'node:fs/promises';
+import { type FileHandle, open, stat } from 'node:fs/promises';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { conversationOf } from '../../../shared/records/taskSession.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
@@ -13,8 +13,18 @@ export interface SessionStretch {
   readonly lines: readonly StoryLine[];
 }
 
-/** Up to where each conversation was read. */
-export type ReadPlaces = Map<string, number>;
+/** Up to where a conversation was read. */
+export interface ReadPlace {
+  readonly offset: number;
+  /** The bytes right before it, by which a file is known again. */
+  readonly before: string;
+}
+export type ReadPlaces = Map<string, ReadPlace>;
+
+/** What was read of a conversation stands there no longer: it was cleaned, or copied anew. */
+export class ConversationRewrittenError extends Error {
+  override readonly name = 'ConversationRewrittenError';
+}
 
 export interface KeptSessionsOptions {
   /** Where a task's conversations are kept. */
@@ -27,6 +37,9 @@ export interface CalledTool {
   readonly call: ToolCall;
   readonly result?: ToolResult;
 }
+
+/** More than the end that most lines have in common. */
+const KNOWN_BY_BYTES = 400;
 
 /** Names a call among all that a task's crewmate made. */
 export function callRef(conversation: string, { callId }: Pick<ToolCall, 'callId'>): string {
@@ -44,7 +57,8 @@ export class KeptSessions {
 
   /**
    * Everything that a task's conversations tell, the earliest first. A line that is still being written is left out. With
-   * the places of an earlier read it goes on from there, and moves them along.
+   * the places of an earlier read it goes on from there, and moves them along. Throws `ConversationRewrittenError` where
+   * one of them is no place any more.
    */
   async *read(
     task: TaskRecord,
@@ -52,8 +66,8 @@ export class KeptSessions {
   ): AsyncGenerator<SessionStretch, void, undefined> {
     for (const path of await this.filesOf(task)) {
       const conversation = conversationOf(path);
-      for await (const { lines, offset } of linesOf(path, places.get(conversation))) {
-        places.set(conversation, offset);
+      for await (const { lines, place } of linesOf(path, places.get(conversation))) {
+        places.set(conversation, place);
         yield { conversation, lines: lines.flatMap(toldBy) };
       }
     }
@@ -114,18 +128,28 @@ async function sizeOf(path: string): Promise<number> {
 /** A conversation's whole lines, piece by piece, so that nothing else waits for a long one. */
 export async function* linesOf(
   path: string,
-  from = 0,
-): AsyncGenerator<{ readonly lines: readonly string[]; readonly offset: number }, void, undefined> {
+  from: Partial<ReadPlace> = {},
+): AsyncGenerator<{ readonly lines: readonly string[]; readonly place: ReadPlace }, void, undefined> {
   const file = await unlessMissing(open(path, 'r'));
   if (file === undefined) return;
   try {
-    for (let offset = from; ; ) {
+    let { offset = 0 } = from;
+    if (from.before !== undefined && from.before !== (await bytesBefore(file, offset))) {
+      throw new ConversationRewrittenError(path);
+    }
+    for (;;) {
       const delta = await readSessionDelta(file, offset);
       if (delta.lines.length === 0) return;
       offset = delta.offset;
-      yield { lines: delta.lines, offset };
+      yield { lines: delta.lines, place: { offset, before: await bytesBefore(file, offset) } };
     }
   } finally {
     await file.close();
   }
+}
+
+async function bytesBefore(file: FileHandle, offset: number): Promise<string> {
+  const length = Math.min(offset, KNOWN_BY_BYTES);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset - length);
+  return buffer.toString('latin1', 0, bytesRead);
 }

@@ -200,6 +200,18 @@ test("a renewed conversation follows the one before it, and the client's own fil
   assert.deepEqual(await done(), ['First']);
 });
 
+test('a conversation that was cleaned is read anew, and what follows is no less complete', async (t) => {
+  const { shown, write } = crewmate(t);
+  const read = (words: string) => [calls('c1', 'Bash', { command: 'mail' }), answers('c1', words)];
+  const rest = [says('assistant', text('Done.')), served('Go on.')];
+  const answer = says('assistant', text('I do.'));
+  write('s1', [served('The brief.'), ...read('It stands there. '.repeat(20)), ...rest]);
+  await shown();
+  write('s1', [served('The brief.'), ...read('[removed]'), ...rest, answer]);
+  const lines = await shown();
+  assert.deepEqual(lines.slice(1), ['Bash mail -> [removed]', 'said: Done.', 'app: Go on.', 'said: I do.']);
+});
+
 test('a task without a conversation has done nothing, and shows what its record has', async (t) => {
   const { kept, task, shown } = crewmate(t);
   assert.deepEqual(await new CrewActions(kept, []).of(task), []);
