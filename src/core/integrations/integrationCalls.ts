@@ -90,6 +90,8 @@ interface Runnable {
 
 /** So much of an answer reaches the steerwright after the captain's click. */
 export const TOLD_CHARACTERS = 10_000;
+/** So much of an answer that it asked for itself: strangers write mails of any length, and its conversation goes on for long. */
+const SEAT_CHARACTERS = ANSWER_WHOLE_MAX_CHARACTERS - 1_000;
 const STEERWRIGHT: IntegrationCaller = { kind: 'steerwright' };
 /** For words of a kind that has no fence of its own. */
 export const READER_LABEL = 'integration-data';
@@ -334,8 +336,11 @@ export class IntegrationCalls {
     } catch (error) {
       return `Not served: ${name} answered ${action}, but the app could not note who reads it: ${errorWords(error)} Do not repeat this call.`;
     }
-    const read = isTold ? excerpt(words, TOLD_CHARACTERS) : words;
-    return label === undefined ? read : fenceOutside(label, this.#host.now(), read);
+    const limit = isTold ? TOLD_CHARACTERS : caller.kind === 'steerwright' ? SEAT_CHARACTERS : Infinity;
+    const read = excerpt(words, limit);
+    const served = label === undefined ? read : fenceOutside(label, this.#host.now(), read);
+    if (isTold || words.length <= limit) return served;
+    return `${served}\nThis is the beginning of ${words.length} characters. Ask for less, or have a task read it all.`;
   }
 
   #isReader(caller: IntegrationCaller): boolean {

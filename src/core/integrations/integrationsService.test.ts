@@ -72,6 +72,9 @@ test('each caller gets what its own rules let through', async (context) => {
     /^Not served: GitHub's read answered 50001 characters, past the 50000 .*Ask for less/,
   );
   assert.equal((await service.for(TASK).call(call)).text, long);
+  const { text: begun } = await service.for(STEERWRIGHT).call(call);
+  assert.ok(begun.length < 50_000);
+  assert.match(begun, /x…\nThis is the beginning of 50001 characters/);
 });
 
 test('nothing is sent for a bad input, a paused row, an action that is off or what a panel doesn’t name', async (context) => {

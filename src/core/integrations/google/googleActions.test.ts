@@ -297,14 +297,16 @@ test('what the captain has to change at Google stands on the row, with the page 
   const lacking = () => home.row()?.actions.flatMap(({ name, unavailable }) => (unavailable ? name : []));
   assert.deepEqual(lacking(), []);
   standIn.without.add('send_message');
-  await home.restart();
   await home.google.check('google');
   assert.deepEqual(lacking(), ['send_message']);
+  standIn.without.clear();
+  await home.google.check('google');
+  assert.deepEqual(lacking(), []);
 
   standIn.oauth.allows = (scope) => scope.replace(/ \S+\/drive$/, '');
   await home.signIn();
   assert.deepEqual(home.row()?.client, { kept: true, withoutDrive: true });
-  assert.equal(lacking()?.length, 10);
+  assert.equal(lacking()?.length, 9);
 });
 
 test('each message and each change of an event is told once', async (t) => {

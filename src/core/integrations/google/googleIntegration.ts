@@ -143,7 +143,7 @@ export function googleIntegration(host: GoogleHost): IntegrationBinding {
         throw error;
       }
       const probes = hasDrive(signIn.scopes) ? [...PROBES, ...DRIVE_WIDE_PROBES] : PROBES;
-      await Promise.allSettled(probes.map(([tool, input]) => servers.call(tool, input)));
+      await Promise.allSettled(probes.map(([tool, input]) => servers.check(tool, input)));
     },
     async remove() {
       await signIns.remove();

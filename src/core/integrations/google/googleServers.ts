@@ -29,8 +29,6 @@ type ConsoleMatter = { readonly refused: 'service'; readonly link: string } | { 
 
 interface Server {
   readonly connection: McpConnection;
-  /** The names of its tools. */
-  readonly tools: ReadonlySet<string>;
   /** The calls that it answers now. */
   readonly calls: Set<Promise<unknown>>;
 }
@@ -92,8 +90,8 @@ export class GoogleServers {
       const key = await access.key();
       const server = this.#server(service);
       try {
-        const { connection, tools, calls } = await server;
-        if (!tools.has(name))
+        const { connection, calls } = await server;
+        if (!this.has(tool))
           throw new GoogleRefusal(`Google's server for ${service} has no tool ${name} now.`);
         const answering = connection.call({ tool: name, input, reads: !changes, confirmed, signal });
         calls.add(answering);
@@ -112,6 +110,13 @@ export class GoogleServers {
     }
     access.setHealth('needs_reauth');
     throw new GoogleFailure(SIGN_IN_AGAIN);
+  }
+
+  /** Asks a service anew what it can do, and then with one call whether it is on. */
+  async check(tool: GoogleTool, input: Readonly<Record<string, unknown>>): Promise<void> {
+    const known = this.#servers.get(tool.service);
+    if (known) await this.#listTools(tool.service, (await known).connection).catch(() => {});
+    await this.call(tool, input);
   }
 
   /** What was heard of one sign-in says nothing of the next. */
@@ -141,7 +146,7 @@ export class GoogleServers {
   }
 
   async #connect(service: GoogleService, closed: () => void): Promise<Server> {
-    const { endpoints, access, fetch, changed } = this.#host;
+    const { endpoints, access, fetch } = this.#host;
     const withKey: CheckedFetch = async (address, init = {}) => {
       const headers = new Headers(init.headers);
       const key = await access.key().catch((error: unknown) => {
@@ -155,11 +160,15 @@ export class GoogleServers {
       { url: endpoints.services[service], fetch: withKey },
       { closed },
     );
+    await this.#listTools(service, connection);
+    return { connection, calls: new Set() };
+  }
+
+  async #listTools(service: GoogleService, connection: McpConnection): Promise<void> {
     const tools = new Set((await connection.tools()).map(({ name }) => name));
     const before = this.#tools.get(service);
     this.#tools.set(service, tools);
-    if (before?.symmetricDifference(tools).size !== 0) changed();
-    return { connection, tools, calls: new Set() };
+    if (before?.symmetricDifference(tools).size !== 0) this.#host.changed();
   }
 
   #refusal(
