@@ -45,6 +45,8 @@ export type TakeOver =
 export type OlderRun = 'run' | 'work';
 
 const LOOK_MS = 50;
+/** Nothing but a disk that hangs keeps a killed program longer. */
+const FORCED_WAIT_MS = 60_000;
 
 /** The process of the earlier edition that holds its data folder, as the locks that it keeps there name it. */
 export function holderOf(from: string, hostName?: string): number | undefined {
@@ -79,7 +81,7 @@ export async function stopOlderCopyNow(
     await deps.forgetRun?.(pid).catch(() => {});
     end(pid, 'SIGKILL');
   }
-  return { free: await letGo(from, pid, deps, deps.waitMs) };
+  return { free: await letGo(from, pid, deps, FORCED_WAIT_MS) };
 }
 
 /** Whether a process has let go of the folder in time. */

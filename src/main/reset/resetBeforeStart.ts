@@ -14,7 +14,10 @@ export async function resetBeforeStart(
   asksAgain: () => Promise<boolean>,
 ): Promise<boolean> {
   for (;;) {
-    const { kind } = await finishDueReset(program);
+    const end = await finishDueReset(program);
+    const { kind } = end;
+    if (end.kind === 'done' && end.left.length > 0)
+      console.error(`[reset] could not clear: ${end.left.join(', ')}`);
     if (kind === 'busy') return false;
     if (kind !== 'held') return true;
     console.error(`${resetHeldTitle()}. ${resetHeld({ folder: dataFolderOf(program).dir })}`);
