@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import { excerpt } from '../../../shared/common/cutText.ts';
 import { jsonIn } from '../../../shared/common/jsonIn.ts';
 import { oneLine } from '../../../shared/common/oneLine.ts';
 import type { IntegrationEventSpec, IntegrationLook } from '../integrationBinding.ts';
@@ -26,6 +27,10 @@ export const CALENDAR_CHANGED_EVENT: IntegrationEventSpec = {
 const OVERLAP_MS = 10 * 60_000;
 /** A new message brings its whole conversation, and some tell the day alone: what was told is remembered for longer. */
 const REMEMBERED_MS = 2 * 24 * 60 * 60_000;
+/** For so long looks that find nothing new begin at the same place. */
+const SAME_CURSOR_MS = 60 * 60_000;
+/** Strangers word what an agent is told, and many of them at once. */
+const TOLD_CHARACTERS = 300;
 const PAGE_SIZE = 50;
 /** Nothing from outside keeps a look going for ever. */
 const MOST_PAGES = 100;
@@ -55,6 +60,8 @@ export async function lookAt(
       : await changedEvents(desk, since, filter.calendar || 'primary');
   const told = new Map((before?.told ?? []).filter(([, at]) => at > now - REMEMBERED_MS));
   const items = found.filter(({ id, at }) => !told.has(id) && at > since - REMEMBERED_MS);
+  // Whoever keeps the cursor writes only where it differs.
+  if (before && cursor && items.length === 0 && now - before.at < SAME_CURSOR_MS) return { cursor, items };
   // Also what was told and is still listed, or it would be new again once it is forgotten.
   for (const { id } of found) if (told.has(id)) told.set(id, now);
   for (const { id } of items) told.set(id, now);
@@ -74,7 +81,9 @@ async function newMail(desk: Pick<GoogleDesk, 'ask'>, since: number): Promise<re
   const arrived = found.filter(({ labelIds }) => labelIds.length === 0 || labelIds.includes('INBOX'));
   return arrived.reverse().map(({ id, sender, subject, date }) => ({
     id,
-    summary: oneLine(`Message [${id}] from ${sender || 'somebody'}: ${subject || '(no subject)'}`),
+    summary: oneLine(
+      `Message [${id}] from ${brief(sender) || 'somebody'}: ${brief(subject) || '(no subject)'}`,
+    ),
     at: Date.parse(date) || since,
   }));
 }
@@ -112,12 +121,16 @@ async function changedEvents(
 export function item(calendar: string, event: CalendarEvent, since: number): Found {
   const { id, summary = '(untitled event)', updated, start, end } = event;
   const revision = JSON.stringify([calendar, id, updated ?? JSON.stringify(event)]);
-  const words = `Changed: ${summary} [${id}] in ${calendar}: ${timeOf(start)} to ${timeOf(end)}`;
+  const words = `Changed: ${brief(summary)} [${id}] in ${calendar}: ${timeOf(start)} to ${timeOf(end)}`;
   return {
     id: createHash('sha256').update(revision).digest('hex'),
     summary: oneLine(words),
     at: updated === undefined ? since : Date.parse(updated),
   };
+}
+
+function brief(words: string): string {
+  return excerpt(words, TOLD_CHARACTERS);
 }
 
 function timeOf(moment: z.infer<typeof momentSchema>): string {
