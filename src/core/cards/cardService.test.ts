@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { TestCards } from '../../../test/standins/testCards.ts';
+import { fencedAnswer } from '../../shared/outsideWords.ts';
+import { REMOVED_WORDS_NOTE } from '../session/outsideWords/scrub.ts';
+import { cleanRecord } from '../storage/recordWords.ts';
 
 const merge = { id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'close' } } as const;
 const CARD = 'card-t1-1';
@@ -270,6 +273,23 @@ test('an open card from before anything was recorded of cards is offered once', 
 function bound(world: TestCards) {
   return { cards: () => world.cards, emit: world.emit.bind(world), tasks: world.tasks };
 }
+
+test('words that went from the saved cards come back with none of their writes', async (t) => {
+  const world = new TestCards(t);
+  world.tasks.file('t1');
+  const words = (text: string) => fencedAnswer('google-data', '0123456789abcdef', 0, text);
+  world.emit({ body: `<p>${words('a heron')}</p>` });
+  world.closeOut();
+  // Behind it the version is held that its writer's turn has not ended with.
+  world.emit({ body: `<p>New: ${words('a heron again')}</p>` });
+  const due = { rules: [{ rule: { labels: ['google-data'], keptDays: 0 }, at: 1 }] };
+  await cleanRecord(world.tasks.db, due, { changed: () => world.cards.readAnew() });
+  assert.equal(world.cards.shown(CARD)?.body, `<p>${REMOVED_WORDS_NOTE}</p>`);
+  world.look();
+  world.closeOut();
+  assert.equal(world.cards.shown(CARD)?.body, `<p>New: ${REMOVED_WORDS_NOTE}</p>`);
+  assert.ok(!Buffer.from(world.tasks.db.image()).includes('heron'));
+});
 
 test('a card that changes while the app ends is pushed to nobody', (t) => {
   mock.timers.enable({ apis: ['setTimeout'] });

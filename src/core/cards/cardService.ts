@@ -386,6 +386,11 @@ export class CardService {
     this.#host.cardStore.purgeEvidence(cardIds);
   }
 
+  /** Words went from the saved cards: they must not come back with the next write of one. */
+  readAnew(): void {
+    this.#stack.readAnew();
+  }
+
   /** Sends the windows now what waits to be sent. */
   flushBroadcast(): void {
     this.#stack.flushBroadcast();

@@ -187,6 +187,17 @@ export class CardStack {
     this.placed(card);
   }
 
+  /** Takes the open cards over as they are saved by now, where somebody else changed them there. */
+  readAnew(): void {
+    for (const saved of this.#host.cardStore.listOpen()) {
+      if (saved.ended) this.ended.set(saved.id, saved);
+      else if (this.cards.has(saved.id)) this.cards.set(saved.id, saved);
+      const offered = this.stage.holds(saved.id) && this.evidence.lastOffered(saved);
+      if (offered) this.stage.hold(saved.id, offered, this.stage.writerOf(saved.id));
+    }
+    this.scheduleBroadcast();
+  }
+
   /** Drops what is held of a card whose saved side is gone or closed. */
   forget(cardId: string): void {
     this.cards.delete(cardId);

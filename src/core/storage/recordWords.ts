@@ -18,24 +18,40 @@ interface TextTable {
   readonly key: readonly string[];
 }
 
+interface CleanedRecord {
+  /** A copy, which nobody works with. */
+  readonly isCopy?: true;
+  /** Called in the same turn as rows changed: whoever holds any in memory reads them anew before they are written again. */
+  readonly changed?: () => void;
+}
+
 /**
  * Takes what is due out of every text of the saved record. Rows of a lane that a turn holds stay as they are: they go with
  * its end, or are looked at again.
  */
-export async function cleanRecord(db: AppDatabase, due: Pick<DueWords, 'rules'>): Promise<void> {
+export async function cleanRecord(
+  db: AppDatabase,
+  due: Pick<DueWords, 'rules'>,
+  { isCopy, changed = () => {} }: CleanedRecord = {},
+): Promise<void> {
+  const free = isCopy ? '1' : 'delivered_at IS NULL';
+  const clean = (table: TextTable, range: string) => {
+    const rows = table.name === 'inbox' ? `${range} AND ${free}` : range;
+    if (cleanRows(db, table, due, rows)) changed();
+  };
   for (const table of textTables(db)) {
     const [key = ''] = table.key;
     if (key !== 'rowid') {
-      cleanRows(db, table, due, '1');
+      clean(table, '1');
       continue;
     }
     const last = Number(db.prepare(`SELECT max(rowid) AS last FROM "${table.name}"`).get()?.last);
     for (let from = 0; from <= last; from += ROWS_AT_ONCE) {
-      cleanRows(db, table, due, `rowid > ${from - 1} AND rowid < ${from + ROWS_AT_ONCE}`);
+      clean(table, `rowid > ${from - 1} AND rowid < ${from + ROWS_AT_ONCE}`);
       await nextTurn();
     }
   }
-  forgetEvents(db, due);
+  forgetEvents(db, due, free);
 }
 
 function textTables(db: AppDatabase): readonly TextTable[] {
@@ -57,28 +73,27 @@ function textTables(db: AppDatabase): readonly TextTable[] {
   });
 }
 
-/** Finds and changes the rows in one go, so that nobody writes in between. */
+/** Finds and changes the rows in one go, so that nobody writes in between; answers whether any changed. */
 function cleanRows(
   db: AppDatabase,
   { name, texts, key }: TextTable,
   due: Pick<DueWords, 'rules'>,
   range: string,
-): void {
-  if (texts.length === 0) return;
+): boolean {
+  if (texts.length === 0) return false;
+  let isChanged = false;
   const isMarked = texts.map((text) => `instr("${text}", ' fence=')`).join(' OR ');
-  const isFree = name === 'inbox' ? 'delivered_at IS NULL' : '1';
   const columns = [
     ...key.map((column) => `${column} AS "key ${column}"`),
     ...texts.map((text) => `"${text}"`),
   ];
-  const rows = db
-    .prepare(`SELECT ${columns} FROM "${name}" WHERE ${range} AND ${isFree} AND (${isMarked})`)
-    .all();
+  const rows = db.prepare(`SELECT ${columns} FROM "${name}" WHERE ${range} AND (${isMarked})`).all();
   for (const row of rows) {
     for (const text of texts) {
       const saved = row[text];
       const left = typeof saved === 'string' ? cleaned(saved, due, scrubSaved) : undefined;
       if (left === undefined) continue;
+      isChanged = true;
       const isRow = key.map((column) => `${column} = ?`).join(' AND ');
       db.prepare(`UPDATE "${name}" SET "${text}" = ? WHERE ${isRow}`).run(
         left,
@@ -86,11 +101,12 @@ function cleanRows(
       );
     }
   }
+  return isChanged;
 }
 
 /** Events that still wait on a lane get their mark only as a turn reads them. */
-function forgetEvents(db: AppDatabase, { rules }: Pick<DueWords, 'rules'>): void {
-  const sql = `SELECT * FROM inbox WHERE delivered_at IS NULL AND instr(payload, '"fenceLabel"')`;
+function forgetEvents(db: AppDatabase, { rules }: Pick<DueWords, 'rules'>, free: string): void {
+  const sql = `SELECT * FROM inbox WHERE ${free} AND instr(payload, '"fenceLabel"')`;
   for (const { facts, text, ways, id } of db.prepare(sql).all().map(readInboxRow)) {
     const { events } = factsOf({ facts }, 'scheduled') ?? {};
     const { fenceLabel = '', readAt = 0 } = events ?? {};

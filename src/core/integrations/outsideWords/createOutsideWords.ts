@@ -1,3 +1,4 @@
+import type { CardService } from '../../cards/cardService.ts';
 import type { SessionClock } from '../../clock/sessionClock.ts';
 import { dataPath } from '../../common/dataFolder.ts';
 import type { AppPaths } from '../../common/paths.ts';
@@ -19,6 +20,7 @@ export interface OutsideWordsGround {
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly outsideReads: OutsideWordsStore;
   readonly tasks: Pick<TaskService, 'get'>;
+  readonly cards: Pick<CardService, 'readAnew'>;
   readonly personalStore: PersonalStore;
   readonly personalExtensions: Pick<PersonalExtensions, 'reaching'>;
   readonly claudeTranscripts: KeepsConversations;
@@ -59,6 +61,7 @@ export function createOutsideWords(ground: OutsideWordsGround, later: () => Outs
         ? later().steerwright.whileAside(work)
         : later().whileCrewmateAside(reader, work),
     elsewhere: ground.placedWords,
+    recordChanged: () => ground.cards.readAnew(),
   });
   return { savedOutsideData };
 }

@@ -9,7 +9,7 @@ import { type KeptWords, READ_HOUR_MS } from '../../storage/outsideWordsStore.ts
 export interface PanelReadsHost {
   /** The folder of the integrations' own files. */
   readonly folder: string;
-  readonly store: Pick<PersonalStore, 'empty' | 'forgetBefore'>;
+  readonly store: Pick<PersonalStore, 'forgetBefore'>;
   /** What panels printed, in files that are gone through line by line. */
   readonly logs: readonly string[];
   /** The kinds of words that may be kept for some days only. */
@@ -17,6 +17,13 @@ export interface PanelReadsHost {
   /** The keys of the panels that may read words behind a label. */
   readonly readersOf: (label: string) => readonly string[];
   readonly now: () => number;
+}
+
+/** What a panel wrote up to a moment is gone from its store, where there was any. */
+export interface ForgottenValues {
+  readonly panel: string;
+  readonly writtenUntil: number;
+  readonly isAny: boolean;
 }
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -49,32 +56,32 @@ export class PanelReads {
     this.#file.write({ ...reads, [panel]: { ...reads[panel], [label]: this.#host.now() } });
   }
 
-  /** Deletes what panels wrote so long ago that words in it are due; answers whether there was anything. */
-  age(): boolean {
-    const { store, kinds, now } = this.#host;
+  /** Deletes what panels wrote so long ago that words in it are due, and answers what to delete in copies too. */
+  age(): readonly ForgottenValues[] {
+    const { kinds, now } = this.#host;
     const hour = Math.floor(now() / READ_HOUR_MS);
-    if (hour === this.#hour || !existsSync(this.#path)) return false;
+    if (hour === this.#hour || !existsSync(this.#path)) return [];
     this.#hour = hour;
     const days = new Map(kinds().map(({ label, keptDays }) => [label, keptDays]));
-    let isChanged = false;
-    for (const [panel, labels] of Object.entries(this.#reads())) {
+    return Object.entries(this.#reads()).flatMap(([panel, labels]) => {
       const terms = Object.keys(labels).flatMap((label) => days.get(label) ?? []);
-      if (terms.length === 0) continue;
-      const before = now() - Math.min(...terms) * DAY_MS;
-      if (store.forgetBefore(storeOfPanel(panel), before)) isChanged = true;
-      this.#forgetLines(storeOfPanel(panel), before);
-    }
-    return isChanged;
+      return terms.length === 0 ? [] : this.#forget(panel, now() - Math.min(...terms) * DAY_MS);
+    });
   }
 
   /** Empties the store of every panel that read such words. */
-  deleteAll(): void {
+  deleteAll(): readonly ForgottenValues[] {
     const panels = Object.keys(this.#reads());
-    for (const panel of panels) {
-      this.#host.store.empty(storeOfPanel(panel));
-      this.#forgetLines(storeOfPanel(panel), this.#host.now());
-    }
+    const forgotten = panels.map((panel) => this.#forget(panel, Number.MAX_SAFE_INTEGER));
     if (panels.length > 0) this.#file.write({});
+    return forgotten;
+  }
+
+  #forget(panel: string, writtenUntil: number): ForgottenValues {
+    const id = storeOfPanel(panel);
+    const isAny = this.#host.store.forgetBefore(id, writtenUntil);
+    this.#forgetLines(id, writtenUntil);
+    return { panel: id, writtenUntil, isAny };
   }
 
   #forgetLines(panel: string, before: number): void {

@@ -65,6 +65,7 @@ function world(t: TestContext) {
       await work();
       return true;
     },
+    recordChanged: () => {},
     elsewhere: {
       later: () => home.later,
       clean: async () => {
@@ -147,12 +148,19 @@ function readEverywhere({
     },
   });
   db.prepare(`INSERT INTO placed_answers VALUES ('t1', 'c', ?)`).run(JSON.stringify({ text: words() }));
+  write(join(userData, 'integrations', 'asks.json'), [
+    { ask: { input: '{}', confirming: { question: words() } } },
+  ]);
   // A kill cut off what would have stood in its place.
   write(join(crewmate, 'sessions', `.x.jsonl.${SESSION}.tmp`), words());
+  store.set('tokyo', 'mails', [CANARY]);
+  // A turn held the row when the copy was made, and none will ever end there.
+  const held = inbox.pending('t1').map(({ id }) => id);
+  inbox.markDelivered(held);
   const copy = write(join(userData, 'before-source-run', 'steerwright.db'));
   rmSync(copy);
   db.exec(`VACUUM INTO '${copy}'`);
-  store.set('tokyo', 'mails', [CANARY]);
+  inbox.ack(held);
   const printed = (panel: string, text: string) =>
     `${new Date(START).toISOString()} personal ${panel}: ${text}`;
   write(join(userData, 'panels.log'), printed('tokyo', CANARY), printed('paris', 'stays'));

@@ -12,6 +12,7 @@ import {
   crewmateSessionsDir,
 } from '../../common/paths.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
+import { PersonalStore } from '../../personal/personalStore.ts';
 import type { Later, PlacedWords } from '../../placed/placedWords.ts';
 import { cleanConversation, type KeepsConversations } from '../../session/outsideWords/cleanConversation.ts';
 import { cleanSavedWords, textsToClean } from '../../session/outsideWords/cleanSavedWords.ts';
@@ -20,10 +21,11 @@ import { DATABASE_FILE } from '../../storage/compatibility.ts';
 import { SOURCE_RUN_COPY_DIR } from '../../storage/dataFolder/sourceRunCopy.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import type { DueReader, KeptWords, OutsideWordsStore } from '../../storage/outsideWordsStore.ts';
+import { canWriteLater } from '../../storage/recordFaults.ts';
 import { cleanRecord } from '../../storage/recordWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { IntegrationCaller } from '../integrationBinding.ts';
-import type { PanelReads } from './panelReads.ts';
+import type { ForgottenValues, PanelReads } from './panelReads.ts';
 
 /** Does something with a saved conversation while that is closed. False, and nothing is done, while its agent is at work. */
 export type WhileAside = (work: () => Promise<void>) => Promise<boolean>;
@@ -38,6 +40,8 @@ export interface SavedOutsideDataHost {
   readonly client: KeepsConversations;
   readonly whileAside: (reader: string, work: () => Promise<void>) => Promise<boolean>;
   readonly elsewhere: Pick<PlacedWords, 'clean' | 'later'>;
+  /** Rows of the saved record changed. */
+  readonly recordChanged: () => void;
   readonly now: () => number;
 }
 
@@ -90,7 +94,7 @@ export class SavedOutsideData {
   sweep(): Promise<void> {
     return this.#queue.run(async () => {
       if (this.#isStopped) return;
-      if (this.#host.panels.age()) this.#host.db.emptyJournal();
+      await this.#forgetCopied(this.#host.panels.age());
       await this.#clean(() => {});
     });
   }
@@ -103,11 +107,12 @@ export class SavedOutsideData {
     return this.#queue.run(async () => {
       const { reads, panels, db, now } = this.#host;
       reads.deleteAll(now());
-      panels.deleteAll();
+      const forgotten = panels.deleteAll();
       this.#notBefore.clear();
       let counts: DeletedWords = { conversations: 0, waiting: 0 };
       this.#tell(counts);
       try {
+        await this.#forgetCopied(forgotten);
         const isWhole = await this.#clean((visit) => {
           const { conversations, waiting } = counts;
           if (visit === 'changed') counts = { conversations: conversations + 1, waiting };
@@ -163,30 +168,46 @@ export class SavedOutsideData {
       if (isOpen(visit)) reads.leaveNamed(reader, spilt ?? [], words.since);
     }
     try {
-      await cleanSavedWords([overflow], all);
-      await cleanRecord(db, all);
+      // Calls of the steerwright and of panels that wait for a click quote what a service asked.
+      await cleanSavedWords([overflow, dataPath(paths.userData, 'integrations', 'asks.json')], all);
+      await cleanRecord(db, all, { changed: this.#host.recordChanged });
+      await this.#inKeptCopy((copy) => cleanRecord(copy, all, { isCopy: true }));
     } catch (error) {
       console.error('[outside words] The saved record is cleaned later:', error);
       for (const [{ reader }] of done) this.#notBefore.set(reader, now() + AGAIN_MS);
       return false;
     }
-    await this.#cleanKeptCopy(all);
     if (!db.emptyJournal()) return false;
     for (const [{ reader }] of done) reads.gone(reader, at);
     return true;
   }
 
-  /** A run from source leaves a copy of the record as it was before. */
-  async #cleanKeptCopy(due: DueWords): Promise<void> {
+  async #forgetCopied(forgotten: readonly ForgottenValues[]): Promise<void> {
+    if (forgotten.length === 0) return;
+    if (forgotten.some(({ isAny }) => isAny)) this.#host.db.emptyJournal();
+    await this.#inKeptCopy((copy) => {
+      const store = new PersonalStore({ db: copy, now: this.#host.now });
+      for (const { panel, writtenUntil } of forgotten) store.forgetBefore(panel, writtenUntil);
+    });
+  }
+
+  /**
+   * A run from source leaves a copy of the record as it was before. Throws where the same can be done there later; a copy that
+   * nobody can read holds up nothing.
+   */
+  async #inKeptCopy(work: (copy: AppDatabase) => Promise<void> | void): Promise<void> {
     const path = dataPath(this.#host.paths.userData, SOURCE_RUN_COPY_DIR, DATABASE_FILE);
     if (!existsSync(path)) return;
     try {
       const copy = new AppDatabase(path);
-      await cleanRecord(copy, due).finally(() => {
+      try {
+        await work(copy);
         copy.emptyJournal();
+      } finally {
         copy.close();
-      });
+      }
     } catch (error) {
+      if (canWriteLater(error)) throw error;
       console.error('[outside words] The record from before a run from source could not be cleaned:', error);
     }
   }
