@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { outsideMcp } from '../../../../test/standins/outsideMcp.ts';
@@ -88,7 +89,10 @@ test('what stands in the way of a server is told in whole sentences', async (con
   const mcp = serversHere(context, folder);
   const words = (runs: string) => mcp.add({ name: 'Notes', runs }).then(String, ({ message }) => message);
   assert.equal(await words('true'), "The server's program ended before it answered.");
-  assert.match(await words('ls /nowhere'), /^The server's program did not start up\. .*nowhere/);
+  const start = "The server's program did not start up. It said last: ";
+  // Paths are those of a terminal.
+  const missing = await words('ls ~/nowhere');
+  assert.ok(missing.startsWith(start) && missing.includes(join(homedir(), 'nowhere')), missing);
 
   const file = join(folder, 'mcp.json');
   writeFileSync(file, '{"servers":[');

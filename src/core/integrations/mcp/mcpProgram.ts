@@ -79,7 +79,11 @@ export class McpProgram implements Transport {
   }
 
   async start(): Promise<void> {
-    const { command, args, env } = this.#runs;
+    const { command } = this.#runs;
+    const args = this.#runs.args.map(fromHome);
+    const env = Object.fromEntries(
+      Object.entries(this.#runs.env).map(([name, value]) => [name, fromHome(value)]),
+    );
     const around = environment();
     const file = programOf(command, around.PATH ?? '');
     if (file === undefined) throw new McpConnectError(integrationMcpProgramMissing({ program: command }));
@@ -224,8 +228,13 @@ function environment(): ChildEnvironment {
 /** A command with a slash is a path; any other is looked for where the person's own terminal finds it. */
 function programOf(command: string, searchPath: string): string | undefined {
   if (!command.includes('/') && !isAbsolute(command)) return programIn(searchPath.split(delimiter), command);
-  const path = resolve(homedir(), command);
+  const path = resolve(homedir(), fromHome(command));
   return isProgram(path) ? path : undefined;
+}
+
+/** A path as a terminal takes it. */
+function fromHome(word: string): string {
+  return word.replace(/^~(?=\/|$)/, () => homedir());
 }
 
 function started(file: string, args: readonly string[], env: ChildEnvironment): ChildProcess {
