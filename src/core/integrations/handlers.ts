@@ -30,7 +30,7 @@ export function integrationHandlers({
     'amx:integrations:sign-in': (what, notice) => whilePersonAnswers(() => integrations.signIn(what, notice)),
     'amx:integrations:keep-client': (kind, file) => integrations.keepClient(kind, file),
     'amx:integrations:cancel-sign-in': () => {
-      integrations.signIns.cancel();
+      integrations.cancel();
       return OK;
     },
     'amx:integrations:open-sign-in-page': async () => {

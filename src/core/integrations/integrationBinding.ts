@@ -112,7 +112,7 @@ export interface IntegrationBinding {
    * Connects what the captain described, and answers its id. `signIn` runs the steps of a sign-in where one is needed; without
    * it none may open, and what needs one is refused. Rejects when it fails, and then keeps nothing.
    */
-  add?(server: AddedServer, signIn: RunsSignIn | undefined): Promise<string>;
+  add?(server: AddedServer, signIn: RunsSignIn | undefined, signal?: AbortSignal): Promise<string>;
   /** Asks the service now, so that its health is current. */
   check(id: string): Promise<void>;
   remove(id: string): Promise<void>;

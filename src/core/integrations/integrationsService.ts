@@ -1,6 +1,7 @@
 import type { AddedServer, IntegrationPatch } from '../../shared/channels/integrations.ts';
 import { oneLine } from '../../shared/common/oneLine.ts';
 import {
+  integrationAddCancelled,
   integrationKindNone,
   integrationNameTaken,
   integrationNoticeRefusal,
@@ -33,7 +34,7 @@ import {
 } from './integrationCalls.ts';
 import { type ConnectedRow, IntegrationRows } from './integrationRows.ts';
 import { type IntegrationSettings, IntegrationSettingsStore } from './integrationSettingsStore.ts';
-import { IntegrationSignIns, type IntegrationSignInsHost } from './integrationSignIns.ts';
+import { IntegrationSignIns, type IntegrationSignInsHost, type RunsSignIn } from './integrationSignIns.ts';
 import { rowListed, rowShown, rowView } from './integrationsShown.ts';
 import type { SavedOutsideData } from './outsideWords/savedOutsideData.ts';
 
@@ -55,6 +56,7 @@ export class IntegrationsService {
   readonly #settings: IntegrationSettingsStore;
   readonly #rows: IntegrationRows;
   readonly #ends: readonly (() => void)[];
+  readonly #adding = new Set<() => void>();
   readonly asks: IntegrationAskStore;
   readonly calls: IntegrationCalls;
   readonly signIns: IntegrationSignIns;
@@ -149,8 +151,22 @@ export class IntegrationsService {
     if (!binding?.add) throw new Error(integrationKindNone({ name: INTEGRATION_KIND_NAMES.mcp }));
     const isTaken = this.#rows.all().some(({ name }) => name === server.name);
     if (isTaken) throw new Error(integrationNameTaken({ name: server.name }));
-    await binding.add(server, maySignIn ? (signIn) => this.signIns.run(server.name, signIn) : undefined);
+    const stop = new AbortController();
+    const end = () => stop.abort(new Error(integrationAddCancelled({ name: server.name })));
+    const signsIn: RunsSignIn = (signIn) => this.signIns.run(server.name, signIn);
+    this.#adding.add(end);
+    try {
+      await binding.add(server, maySignIn ? signsIn : undefined, stop.signal);
+    } finally {
+      this.#adding.delete(end);
+    }
     return this.view();
+  }
+
+  /** Ends what the captain waits for: a sign-in, or a server that is being added. */
+  cancel(): void {
+    this.signIns.cancel();
+    for (const end of this.#adding) end();
   }
 
   /** Signs in to one more service of a kind, or by a row's id to that one anew. */
@@ -257,7 +273,7 @@ export class IntegrationsService {
 
   async dispose(): Promise<void> {
     for (const end of this.#ends) end();
-    this.signIns.cancel();
+    this.cancel();
     await Promise.all(this.#host.bindings.map((binding) => binding.close()));
   }
 

@@ -191,6 +191,10 @@ test('a program gets its own keys from Secrets, and nobody else’s', async (con
   await assert.rejects(borrows, /^Error: Runs names a key kept in Secrets: write the key itself/);
   const missing = home.add('KEY=other no-such-server', false, 'Other');
   await assert.rejects(missing, { message: 'no-such-server could not be found on this computer.' });
+  // It never answers, and the captain waits no longer.
+  const silent = integrations.add({ name: 'Other', runs: 'KEY=other cat' }, true);
+  await home.core.dispatch('amx:integrations:cancel-sign-in', []);
+  await assert.rejects(silent, { message: 'Other was not added.' });
   assert.equal(secrets()?.vault.entries().length, 1);
   assert.equal((await home.core.dispatch('amx:integrations:view', [])).integrations.length, 1);
   await home.core.dispatch('amx:integrations:remove', ['mcp-notes']);

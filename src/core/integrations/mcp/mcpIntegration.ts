@@ -112,23 +112,26 @@ export class McpIntegration implements IntegrationBinding {
     return this.#changes.subscribe(listener);
   }
 
-  async add(typed: { readonly name: string; readonly runs: string }, signIn?: RunsSignIn): Promise<string> {
+  async add(
+    typed: { readonly name: string; readonly runs: string },
+    signIn?: RunsSignIn,
+    signal?: AbortSignal,
+  ): Promise<string> {
     const name = oneLine(typed.name);
     if (this.#adding.has(name)) throw new Error(integrationNameTaken({ name }));
     const place = {};
     this.#adding.set(name, place);
     try {
-      return await this.#add(name, readRuns(typed.runs), place, signIn);
+      return await this.#add({ name, line: readRuns(typed.runs), place }, signIn, signal);
     } finally {
       this.#adding.delete(name);
     }
   }
 
   async #add(
-    name: string,
-    line: McpRuns,
-    place: { id?: string },
+    { name, line, place }: { readonly name: string; readonly line: McpRuns; readonly place: { id?: string } },
     signIn: RunsSignIn | undefined,
+    signal: AbortSignal | undefined,
   ): Promise<string> {
     const network = 'url' in line ? await this.#networkOf(name, line.url) : undefined;
     const runs = await keepLineKeys(this.#host.keys, { name, runs: line }, (ref) => {
@@ -147,7 +150,7 @@ export class McpIntegration implements IntegrationBinding {
         server.isKept = true;
         this.#servers.set(id, server);
       };
-      if (await this.#reaches(server)) keep();
+      if (await this.#reaches(server, signal)) keep();
       else if (signIn) await signIn((signal, opens) => this.#signIn(server, signal, opens, keep));
       else throw new Error(integrationMcpSignInNeeded({ name }));
     } catch (error) {
@@ -356,11 +359,15 @@ export class McpIntegration implements IntegrationBinding {
   }
 
   /** Whether the server lets the app in as it is; false where it asks for a sign-in. Throws in words for the captain. */
-  async #reaches({ link, saved: { name, runs } }: McpServer): Promise<boolean> {
+  async #reaches(
+    { link, saved: { name, runs } }: McpServer,
+    signal: AbortSignal | undefined,
+  ): Promise<boolean> {
     try {
-      await link.check();
+      await orAborted(link.check(), signal);
       return true;
     } catch (error) {
+      signal?.throwIfAborted();
       const wantsSignIn = error instanceof McpError && error.kind === 'sign-in' && 'url' in runs;
       if (wantsSignIn) return false;
       throw new Error(wordsOf(name, error));

@@ -42,14 +42,15 @@ export function McpServerForm({
     if (isOpen) form.current?.querySelector('input')?.focus();
   }, [isOpen]);
   const opener = useFocusBack<HTMLButtonElement>(isOpen);
-  const close = () => setServer(null);
+  // What is being added ends first, and says so.
+  const close = () => (isBusy ? void ambrovex.integrations.cancelSignIn() : setServer(null));
   const { name = '', runs = '' } = server ?? {};
   const isWhole = name.trim() !== '' && runs.trim() !== '';
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!isWhole || isBusy) return;
     const added = { name: name.trim(), runs: runs.trim() };
-    if (await run(() => ambrovex.integrations.add(added, { signIn: true }))) close();
+    if (await run(() => ambrovex.integrations.add(added, { signIn: true }))) setServer(null);
   };
   return (
     <SettingRow
