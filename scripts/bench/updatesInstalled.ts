@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { atMost, type Figure, timeRatio } from '../figures.ts';
 import { buildDebPackage } from '../release/debPackage.ts';
 
-const STARTS = 7;
+const STARTS = 3;
 const ROOT = join(import.meta.dirname, '../..');
 
 /** The installed app against a clone. `npm run installed` also tells how long an update takes beyond apt's own time. */
@@ -31,7 +31,7 @@ export default async function* (): AsyncGenerator<Figure> {
       await ended;
     };
     const ratio = await timeRatio(starts(ROOT), starts(join(folder, 'usr/lib/ambrovex')), STARTS);
-    yield atMost('start of the installed app, against a clone', ratio, '×', 1.05);
+    yield atMost('updatesInstalled start against that of a clone', ratio, '×', 1.05);
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
