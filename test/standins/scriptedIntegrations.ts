@@ -59,6 +59,8 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     /** What a sign-in to Google does. */
     signIn: (async () => 'google-google') as NonNullable<IntegrationBinding['signIn']>,
     opened: [] as string[],
+    /** Whose every connection is. */
+    account: 'me@example.com',
   };
   const binding = (kind: IntegrationKind, names: readonly string[], more: Partial<IntegrationBinding> = {}) =>
     ({
@@ -72,7 +74,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
               name,
               health: 'ok',
               actions: home.actions,
-              account: 'me@example.com',
+              account: home.account,
             },
             events: [{ name: 'new', label: 'New', description: 'New ones.', every: 1 }],
           })),

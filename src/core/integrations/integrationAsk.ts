@@ -19,6 +19,8 @@ export const integrationAskSchema = z.object({
   integration: z.string(),
   /** The row's name when it was kept. */
   place: z.string(),
+  /** Whose it was then: a yes for one account is none for another. */
+  account: z.string().optional(),
   action: z.string(),
   /** What its card says that it does: a call that does more by now doesn't run. */
   effect: z.enum(INTEGRATION_EFFECTS),
@@ -71,6 +73,7 @@ export function newAskId(): string {
 export function isSameCall(one: IntegrationAsk, other: IntegrationAsk): boolean {
   return (
     one.integration === other.integration &&
+    one.account === other.account &&
     one.action === other.action &&
     one.input === other.input &&
     one.confirming?.state === other.confirming?.state

@@ -98,6 +98,7 @@ export const READER_LABEL = 'integration-data';
 const NOT_NOW = 'The captain chose Not now. Nothing was sent.';
 const READER_ONCE =
   'This task reads words strangers can write, so a change runs on "Only this time" alone. Nothing was sent.';
+const OTHER_ACCOUNT = 'is signed in to another account than when the call was kept. Nothing was sent.';
 const DOES_MORE = 'The action changes things by now, and the card said that it only reads. Nothing was sent.';
 const ASKS_FIRST = 'The service asks the captain before it acts. Nothing was done yet.';
 
@@ -173,6 +174,10 @@ export class IntegrationCalls {
         if (row === undefined || since >= ask.at) {
           throw new IntegrationRefusal(`${ask.place} was removed. Nothing was sent.`);
         }
+        const { account = ask.account } = row.connection;
+        if (ask.account !== undefined && ask.account !== account) {
+          throw new IntegrationRefusal(`${row.name} ${OTHER_ACCOUNT}`);
+        }
         this.#checkReach(caller, row.name, ask.action);
         const found = this.#runnable(caller, row, ask.action, JSON.parse(ask.input));
         if (ask.effect === 'reads' && found.spec.effect !== 'reads') throw new IntegrationRefusal(DOES_MORE);
@@ -245,6 +250,7 @@ export class IntegrationCalls {
         at: this.#host.now(),
         integration: row.connection.id,
         place: row.name,
+        ...(row.connection.account !== undefined && { account: row.connection.account }),
         action: spec.name,
         effect: spec.effect,
         ...(row.binding.kind === 'mcp' && { claimed: true }),

@@ -271,3 +271,28 @@ test('one sign-in waits at a time, after its notice, and a cancelled one ends at
   home.signIn = async (_, { again }) => again ?? '';
   await service.signIn('google-google', NOTICE_ACCEPTED);
 });
+
+test('what the captain allowed for one account is sent from no other', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  const read = { integration: 'Google', action: 'read' };
+  for (const caller of [TASK, STEERWRIGHT]) {
+    await service.for(caller).call({ integration: 'Google', action: 'write' });
+  }
+  service.setRule('google-google', 'read', true);
+  home.signIn = async (_, { again }) => again ?? '';
+  await service.signIn('google-google', NOTICE_ACCEPTED);
+  assert.equal((await service.for(TASK).call(read)).text.includes('words'), true);
+  home.sent.length = 0;
+  home.signIn = async (_, { again }) => {
+    home.account = 'other@example.com';
+    return again ?? '';
+  };
+  await service.signIn('google-google', NOTICE_ACCEPTED);
+  assert.match((await service.for(TASK).call(read)).text, /the captain allows this call first/);
+  for (const [at, caller] of [TASK, STEERWRIGHT].entries()) {
+    const { outcome } = await service.calls.sendAsk(caller, home.presented[at]?.id ?? '', 'once');
+    assert.match(outcome.kind === 'refused' ? outcome.why : '', /signed in to another account/);
+  }
+  assert.deepEqual(home.sent, []);
+});

@@ -183,9 +183,10 @@ export class IntegrationsService {
       return this.view();
     }
     if (!binding.signIn) throw new Error(integrationSignInNone({ name: kindName }));
-    await this.signIns.run(row?.name ?? kindName, async (signal, opens) =>
-      binding.signIn?.(signal, { opens, ...(row && { again: row.connection.id }) }),
-    );
+    await this.signIns.run(row?.name ?? kindName, async (signal, opens) => {
+      await binding.signIn?.(signal, { opens, ...(row && { again: row.connection.id }) });
+      if (row) this.#allowNothingElsewhere(row);
+    });
     return this.view();
   }
 
@@ -294,6 +295,13 @@ export class IntegrationsService {
       this.#host.savedWords.noteRead(caller, { label, keptDays });
     }
     return found;
+  }
+
+  /** What the captain always allows holds for the account that they had before them. */
+  #allowNothingElsewhere({ connection: { id, account } }: ConnectedRow): void {
+    const now = this.#rows.byId(id);
+    if (!now || now.connection.account === account || now.settings.always.size === 0) return;
+    this.#change(id, (settings) => ({ ...settings, always: new Set() }));
   }
 
   #row(id: string): ConnectedRow {
