@@ -1,4 +1,5 @@
 import type { DueWords } from '../../shared/link/outsideWords.ts';
+import { marksIn } from '../session/outsideWords/scrub.ts';
 import type { AppDatabase } from './appDatabase.ts';
 import { numberColumn, type Row, textColumn } from './columns.ts';
 import { prepared } from './statements.ts';
@@ -43,6 +44,16 @@ export class OutsideWordsStore {
       this.#db,
       'INSERT INTO outside_reads (reader, label, hour, kept_days, due_at) VALUES (?, ?, ?, ?, ?)',
     ).run(reader, label, hour, keptDays, dueAt(hour, keptDays));
+  }
+
+  /** The same for whoever is told words that another reader hands on with their marks. */
+  noteTold(reader: string, text: string): void {
+    for (const { label, readAt } of marksIn(text)) {
+      const known = 'SELECT kept_days FROM outside_reads WHERE label = ? LIMIT 1';
+      const row = prepared(this.#db, known).get(label);
+      if (row === undefined || Number.isNaN(readAt)) continue;
+      this.noteRead(reader, { label, keptDays: numberColumn(row, 'kept_days') }, readAt);
+    }
   }
 
   /** Lists a file of a reader's that came from outside; its name is no other file's. */

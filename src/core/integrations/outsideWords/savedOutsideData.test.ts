@@ -252,6 +252,18 @@ test("the captain's delete waits for whoever is at work, and takes nothing that 
   assert.doesNotMatch(readFileSync(later, 'utf8'), /read since/);
 });
 
+test('whoever is told the words by their reader loses them at the same time', async (t) => {
+  const { home, service, holding, write, paths, inbox } = world(t);
+  service.noteRead(TASK, KEPT);
+  home.now += DAY;
+  inbox.enqueue('t2', `The mail:\n${words()}\n${fencedAnswer('mcp-data', '0123456789abcdef', START, 'x')}`);
+  inbox.ack(inbox.pending('t2').map(({ id }) => id));
+  write(join(paths.crewmatesDir, 't2', 'sessions', 's.jsonl'), result(`The mail:\n${words()}`));
+  home.now = START + 30 * DAY + HOUR;
+  await service.sweep();
+  assert.deepEqual(holding(), []);
+});
+
 test('a conversation on another computer follows once that can be asked, and is cleaned there first', async (t) => {
   const at = world(t);
   const { home, service, holding } = at;

@@ -30,7 +30,9 @@ export async function cleanConversation(
   const names = await unlessMissing(readdir(conversations));
   const ids = new Set((names ?? []).flatMap((name) => SESSION_FILE.exec(name)?.[1] ?? []));
   try {
-    const isChanged = await cleanSavedWords([...folders, ...(await client.keptOf([...ids]))], due);
+    // What another program keeps comes first: one that still writes there leaves the copies of it as they are, which go on only
+    // as long as they begin like it.
+    const isChanged = await cleanSavedWords([...(await client.keptOf([...ids])), ...folders], due);
     if (handedOver !== undefined) {
       for (const name of due.files) await rm(join(handedOver, name), { force: true });
     }

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fencedAnswer } from '../../../shared/outsideWords.ts';
+import { cleanConversation } from './cleanConversation.ts';
 import { cleanSavedWords } from './cleanSavedWords.ts';
 import { REMOVED_WORDS_NOTE } from './scrub.ts';
 
@@ -44,4 +45,18 @@ test('what stands around the words keeps its bytes, whatever file it is', async 
   }
   assert.equal(readdirSync(folder).length, Object.keys(cases).length);
   assert.equal(await cleanSavedWords([folder], DUE), false);
+});
+
+test("a copy stays as it is where the client's own file can't be cleaned, so that both go on alike", async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'copied-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const conversations = join(folder, 'sessions');
+  mkdirSync(conversations);
+  const copy = join(conversations, 's.jsonl');
+  // No name is left for what would take its place.
+  const own = join(folder, `${'s'.repeat(240)}.jsonl`);
+  for (const path of [copy, own]) writeFileSync(path, `${result(WORDS)}\n`);
+  const client = { keptOf: async () => [own] };
+  await assert.rejects(cleanConversation({ conversations, folders: [conversations] }, DUE, client));
+  assert.equal(readFileSync(copy, 'utf8'), readFileSync(own, 'utf8'));
 });

@@ -28,6 +28,15 @@ export function isDue(label: string, readAt: number, rule: OutsideWordsRule, now
   return rule.labels.includes(label) && !(readAt + rule.keptDays * DAY_MS > now);
 }
 
+/** Which words from outside stand in a text, whatever form it is saved in, and when they were read. */
+export function marksIn(text: string): readonly { readonly label: string; readonly readAt: number }[] {
+  if (!text.includes(MARK_BEGIN)) return [];
+  return [...text.matchAll(OPENING)].map(([, label = '', , read = '']) => ({
+    label,
+    readAt: Date.parse(read),
+  }));
+}
+
 /**
  * Replaces each fenced answer that is due, with its marks, by the note. Nothing else of the text changes. A mark counts
  * wherever it stands in a line: a search or a file's numbered lines put something before it, and an escaped text is one line.

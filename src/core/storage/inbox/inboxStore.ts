@@ -3,6 +3,7 @@ import type { ServedOrigin } from '../../../shared/records/servedOrigin.ts';
 import type { OnceWake, WakeBody } from '../../wakes/wake.ts';
 import type { AppDatabase } from '../appDatabase.ts';
 import { numberColumn, optionalNumber, optionalText, textColumn } from '../columns.ts';
+import { OutsideWordsStore } from '../outsideWordsStore.ts';
 import { prepared } from '../statements.ts';
 import {
   type CardLine,
@@ -44,6 +45,7 @@ export class InboxStore {
   readonly #db: AppDatabase;
   readonly #now: () => number;
   readonly #responses: CrewResponses;
+  readonly #outsideReads: OutsideWordsStore;
   readonly #queueListeners = new Set<(row: InboxRow) => void>();
   readonly #changeListeners = new Set<() => void>();
   /** Counts the writes, and up to which of them the listeners heard: the writes of one transaction are one change. */
@@ -54,6 +56,7 @@ export class InboxStore {
     this.#db = db;
     this.#now = now;
     this.#responses = new CrewResponses(db, this, now);
+    this.#outsideReads = new OutsideWordsStore(db);
   }
 
   /** Queues an act, such as a steer, a brief or the captain's words: it is never taken for a repeat. */
@@ -142,7 +145,7 @@ export class InboxStore {
     const envelope = envelopeOf(body);
     const sql = 'UPDATE inbox SET payload = :payload, content_hash = :hash WHERE id = :id';
     const hash = contentHash(envelope, row.origin, row.ref);
-    return this.#write(sql, { id, payload: JSON.stringify(envelope), hash }) > 0;
+    return this.#write(sql, { id, payload: this.#payload(row.recipient, envelope), hash }) > 0;
   }
 
   /** Takes rows back that no turn holds. */
@@ -444,12 +447,20 @@ export class InboxStore {
       this.#db,
       `INSERT INTO inbox (recipient, payload, created_at, ref, content_hash, origin)
       VALUES (?, ?, ?, ?, ?, ?) RETURNING *`,
-    ).all(recipient, JSON.stringify(envelope), this.#now(), ref ?? null, hash, origin ?? null);
+    ).all(recipient, this.#payload(recipient, envelope), this.#now(), ref ?? null, hash, origin ?? null);
     if (row === undefined) throw new Error(`No row was queued for ${recipient}`);
     const queued = readInboxRow(row);
     for (const listener of this.#queueListeners) this.#db.afterCommit(() => listener(queued));
     this.#changed();
     return queued.id;
+  }
+
+  /** Words from outside that a reader hands on have to go from this one's conversation too. */
+  #payload(recipient: string, envelope: WakeEnvelope): string {
+    const payload = JSON.stringify(envelope);
+    const isAgent = recipient === STEERWRIGHT_RECIPIENT || !SERVICE_RECIPIENTS.has(recipient);
+    if (isAgent) this.#outsideReads.noteTold(recipient, payload);
+    return payload;
   }
 
   #keepOnce(ref: string, once: string): void {
