@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readFileSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { errorCode } from '../../common/errorCode.ts';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
@@ -64,6 +64,8 @@ export class McpSignInStore {
     const signIns = this.read();
     if (signIns === undefined) throw new UnreadableRecordFileError(this.#path, undefined);
     const beside = `${SIGN_INS_FILE}.${process.pid}.tmp`;
+    // A run that was ended as it wrote may have had the same number.
+    rmSync(join(dirname(this.#path), beside), { force: true });
     writeOwnerOnlyFile(this.#path, `${JSON.stringify({ signIns: change(signIns) })}\n`, beside);
   }
 }

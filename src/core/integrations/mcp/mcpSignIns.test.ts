@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { type LookupFunction, Socket } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -15,6 +15,8 @@ import { McpSignIns } from './mcpSignIns.ts';
 test('a sign-in that is removed while Secrets is locked is forgotten later, and signs nobody in until then', async (context) => {
   const { keys, kept, lock } = lockedKeys();
   const folder = testFolder(context);
+  // An earlier run had the same number, and was ended as it wrote.
+  writeFileSync(join(folder, `mcp-sign-ins.json.${process.pid}.tmp`), '{"signIns":');
   const start = () => new McpIntegration({ folder, keys, programs: new AgentPrograms(), now: Date.now });
   const outside = await outsideMcp(context, { signsIn: true });
   const mcp = start();
