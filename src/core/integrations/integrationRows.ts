@@ -15,8 +15,11 @@ export interface ConnectedRow {
   readonly settings: IntegrationSettings;
 }
 
-/** Agents read the names of actions as the app's own words, so a service can't word a sentence there. */
-const ACTION_NAME = /^[\w./-]{1,128}$/;
+/**
+ * Agents read the names of actions as the app's own words, so a service can't word a sentence there. No request can carry
+ * `__proto__`, by which the captain would turn an action off.
+ */
+const ACTION_NAME = /^(?!__proto__$)[\w./-]{1,128}$/;
 
 /** Every connection of every kind, each under a name that no other shows. */
 export class IntegrationRows {
