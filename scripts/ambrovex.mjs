@@ -1,5 +1,6 @@
 #!/usr/bin/env node
 import { begin } from './begin.mjs';
+import { undoBrokenOffMoves } from './cloneMove.mjs';
 
 const words = process.argv.slice(2);
 const command = words.find((word) => !word.startsWith('-'));
@@ -10,6 +11,7 @@ if (words[0] === '--prepare') {
   // An older version asks for this, to see whether this one can be built.
   await begin(PAGES, []);
 } else if (opensWindow || command === 'run') {
+  undoBrokenOffMoves();
   const browser = opensWindow ? ['scripts/browser.ts'] : [];
   await begin('src/main/start.mjs', words, [
     'scripts/starter.ts',

@@ -2,9 +2,10 @@
 // that its process alone has, and begins here again: the clone moves on, and goes back where that doesn't work.
 
 import { execFile, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { installPackages, ownNode, WORDS } from './begin.mjs';
+import { isRunning, leadBack, moveOn, ROOT, RUNS, readTrial } from './cloneMove.mjs';
 
 interface Move {
   readonly from: string;
@@ -13,18 +14,11 @@ interface Move {
 
 type Step = 'move' | 'install' | 'build' | 'start';
 
-export const ROOT = dirname(import.meta.dirname);
-const RUNS = join(ROOT, 'out/starter');
 export const FOLDER = join(RUNS, String(process.pid));
 /** The app's request, with both commits. */
 const REQUEST = join(FOLDER, 'update.json');
-/** As long as it is there, the new version has not opened the saved data. */
-const TRIAL = join(FOLDER, 'trial.json');
 /** What the last update came to, where it failed. */
 export const LAST = join(FOLDER, 'last.json');
-const PACKAGES = join(ROOT, 'node_modules');
-/** The app removes them once the new version has opened the saved data. */
-const OLD_PACKAGES = join(FOLDER, 'packages');
 
 forgetEarlierRuns();
 // Numbers of processes come again: only what begins in the place of an earlier run has its folder.
@@ -32,7 +26,7 @@ if (process.env.AMBROVEX_DEV_STARTER !== FOLDER) rmSync(FOLDER, { recursive: tru
 mkdirSync(FOLDER, { recursive: true });
 process.env.AMBROVEX_DEV_STARTER = FOLDER;
 if (existsSync(REQUEST)) await update();
-if (existsSync(TRIAL)) followTrial();
+if (readTrial(FOLDER)) followTrial();
 
 /** What git says of the checkout, asked for while the pages are looked at. */
 export const status = new Promise<string>((resolve) => {
@@ -42,21 +36,23 @@ export const status = new Promise<string>((resolve) => {
 
 /** Never comes back: whichever version the clone has afterwards begins in this process's place. */
 async function update(): Promise<never> {
-  const { to } = readMove(REQUEST);
+  const { to }: Move = JSON.parse(readFileSync(REQUEST, 'utf8'));
   for (const done of [REQUEST, LAST]) rmSync(done, { force: true });
   const move = { from: head(), to };
   console.error(`Updating from ${short(move.from)} to ${short(to)}.`);
   const failed = await failedStep(move);
   if (failed) goBack(move, failed);
-  else writeFileSync(TRIAL, JSON.stringify(move));
   return startAnew();
 }
 
 /** The new version is built by its own scripts: this one's may not know how. */
 async function failedStep({ from, to }: Move): Promise<Step | undefined> {
-  if (git('merge', '--ff-only', '--quiet', to) !== 0) return 'move';
-  // Going back must not need the network.
-  if (git('diff', '--quiet', from, to, '--', 'package-lock.json') !== 0) renameSync(PACKAGES, OLD_PACKAGES);
+  try {
+    if (!moveOn(FOLDER, from, to)) return 'move';
+  } catch (error) {
+    console.error(error);
+    return 'move';
+  }
   if (!(await installPackages())) return 'install';
   const built = spawnSync(ownNode(), ['scripts/ambrovex.mjs', '--prepare'], { cwd: ROOT, stdio: 'inherit' });
   return built.status === 0 ? undefined : 'build';
@@ -65,25 +61,24 @@ async function failedStep({ from, to }: Move): Promise<Step | undefined> {
 /** A start that fails leads back until the saved data are opened. After that the older version may not be able to read them. */
 function followTrial(): void {
   process.once('exit', (code) => {
-    if (code === 0 || !existsSync(TRIAL)) return;
-    const move = readMove(TRIAL);
-    rmSync(TRIAL);
-    goBack(move, 'start');
+    const trial = readTrial(FOLDER);
+    if (code === 0 || !trial) return;
+    goBack(trial, 'start');
     startAnew();
   });
 }
 
 function goBack({ from, to }: Move, step: Step): void {
   console.error(`That failed, so this copy goes back to ${short(from)}.`);
-  if (git('reset', '--keep', '--quiet', from) !== 0) {
+  if (!leadBack(FOLDER)) {
     console.error('Git could not go back; its reason stands above.');
     process.exit(1);
   }
-  if (existsSync(OLD_PACKAGES)) {
-    rmSync(PACKAGES, { recursive: true, force: true });
-    renameSync(OLD_PACKAGES, PACKAGES);
+  try {
+    writeFileSync(LAST, JSON.stringify({ outcome: 'went-back', from, to, step }));
+  } catch (error) {
+    console.error('Nobody will hear of it in the app:', error);
   }
-  writeFileSync(LAST, JSON.stringify({ outcome: 'went-back', from, to, step }));
 }
 
 /** The same process and terminal, on the Node.js that the clone has by now. */
@@ -93,10 +88,6 @@ function startAnew(): never {
   throw new Error('This system starts no program in the place of another.');
 }
 
-function readMove(path: string): Move {
-  return JSON.parse(readFileSync(path, 'utf8'));
-}
-
 function forgetEarlierRuns(): void {
   if (!existsSync(RUNS)) return;
   for (const name of readdirSync(RUNS)) {
@@ -104,20 +95,8 @@ function forgetEarlierRuns(): void {
   }
 }
 
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
 function head(): string {
   return spawnSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).stdout.trim();
-}
-
-function git(...words: readonly string[]): number | null {
-  return spawnSync('git', words, { cwd: ROOT, stdio: ['ignore', 'ignore', 'inherit'] }).status;
 }
 
 function short(commit: string): string {

@@ -2,7 +2,8 @@
 
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { FOLDER, LAST, ROOT, status } from './starter.ts';
+import { ROOT } from './cloneMove.mjs';
+import { FOLDER, LAST, status } from './starter.ts';
 
 const lines = (await status).split('\n');
 const commit = /^# branch\.oid ([0-9a-f]{40,64})$/m.exec(lines.join('\n'))?.[1];

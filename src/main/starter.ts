@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { UPDATE_REQUEST } from '../core/update/source/updateRequest.ts';
 import { settingFrom } from '../shared/common/environment.ts';
 import type { StarterSession } from '../shared/records/starterSession.ts';
+import { relaunchArgs } from './relaunch.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -35,5 +36,5 @@ export function handToStarter(args: readonly string[]): void {
   const session = starterSession();
   if (!session || !existsSync(join(session.folder, UPDATE_REQUEST)) || !process.execve) return;
   const starter = join(session.root, 'scripts/ambrovex.mjs');
-  process.execve(process.execPath, [process.execPath, starter, ...args], process.env);
+  process.execve(process.execPath, [process.execPath, starter, ...relaunchArgs(args, {})], process.env);
 }

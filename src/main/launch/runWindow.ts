@@ -14,6 +14,7 @@ import { withSources } from '../pageSources.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { type RelaunchOptions, relaunchArgs, startAgain } from '../relaunch.ts';
 import { RUN_WORDS } from '../run/runWords.ts';
+import { savedDataOpen } from '../starter.ts';
 import { startFailure } from '../startFailure.ts';
 import type { LaunchedBrowser, LaunchOptions } from '../webview/chromium/launchBrowser.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
@@ -139,6 +140,9 @@ async function runWithWindow(
   const notStarted = new Promise<string>((resolve) => {
     app.started.catch((error) => resolve(startFailure(error)));
   });
+  // Also a window that shows another steerwright proves its version, though it opens no record here.
+  const { starter } = hostApp(program);
+  if (starter) app.started.then(() => savedDataOpen(starter)).catch(() => {});
   const end = await Promise.race([app.quitAsked, signalled, lost, notStarted]);
   await app.close();
   if (typeof end === 'string') return { exitCode: refuse([end]), complaint: end };
