@@ -19,9 +19,11 @@ function clone(t: TestContext, last?: StarterSession['last']) {
   const from = git(root, 'rev-parse', 'HEAD');
   const did: string[] = [];
   const stopped = Promise.withResolvers<'saved' | 'withdrawn'>();
+  const saving = Promise.withResolvers<void>();
   const crew: CrewWorkForUpdate = {
     save: (signal, waiting) => {
       did.push('save');
+      saving.resolve();
       waiting(['Release notes']);
       signal.addEventListener('abort', () => stopped.resolve('withdrawn'));
       return stopped.promise;
@@ -39,7 +41,7 @@ function clone(t: TestContext, last?: StarterSession['last']) {
     openPage: async () => {},
     now: () => 5,
   });
-  return { origin, root, from, did, stopped, request, starter, checker };
+  return { origin, root, from, did, saving: saving.promise, stopped, request, starter, checker };
 }
 
 test('a clone tells how far it is behind its branch, and what keeps it from moving on', async (t) => {
@@ -81,13 +83,14 @@ test('a clone tells how far it is behind its branch, and what keeps it from movi
 });
 
 test('the starter is asked once the crew has stopped, and the app ends after that', async (t) => {
-  const { origin, from, did, stopped, request, checker } = clone(t);
+  const { origin, from, did, saving, stopped, request, checker } = clone(t);
   assert.deepEqual(await checker.install(), { ok: false, problem: 'No update is available' });
   commit(origin, { a: 'b' });
   await checker.checkNow();
   const installed = checker.install();
   const again = await checker.install();
   assert.deepEqual(again, { ok: false, problem: 'This copy is already updating.' });
+  await saving;
   const { phase, work } = await checker.getStatus();
   assert.deepEqual([phase, work], ['installing', { state: 'saving', tasks: ['Release notes'] }]);
   assert.equal(existsSync(request), false);
@@ -103,7 +106,7 @@ test('an update that is put off, or can not be asked for, leaves the crew at wor
   commit(putOff.origin, { a: 'b' });
   await putOff.checker.checkNow();
   const waiting = putOff.checker.install();
-  await putOff.checker.getStatus();
+  await putOff.saving;
   await putOff.checker.later();
   assert.deepEqual(await waiting, {
     ok: false,
@@ -119,6 +122,14 @@ test('an update that is put off, or can not be asked for, leaves the crew at wor
   const held = await shared.checker.install();
   assert.match(held.ok ? '' : held.problem, /^Another Ambrovex runs/);
   assert.deepEqual(shared.did, []);
+
+  const edited = clone(t);
+  commit(edited.origin, { a: 'b' });
+  await edited.checker.checkNow();
+  writeFileSync(join(edited.root, 'a'), 'mine');
+  const kept = await edited.checker.install();
+  assert.match(kept.ok ? '' : kept.problem, /^This copy has edits/);
+  assert.deepEqual(edited.did, []);
 
   const refused = clone(t);
   commit(refused.origin, { a: 'b' });

@@ -2,9 +2,11 @@ import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { forgeOf } from '../../../shared/forge/forgeOf.ts';
 import {
+  updateSourceAhead,
   updateSourceAvailable,
   updateSourceBuildFailed,
   updateSourceDetached,
+  updateSourceEdited,
   updateSourceNoUpstream,
   updateSourceShared,
   updateSourceUpToDate,
@@ -36,16 +38,18 @@ export function sourceWay(starter: StarterSession): UpdateWay {
   return {
     currentVersion: short(commit),
     channelChoice: false,
-    read: () => readSource(starter),
+    read: async () => {
+      await fetchFollowed(root);
+      return readSource(starter);
+    },
     prepare: async () => {
       if (othersRunFrom(folder)) throw new UpdateProblem(updateSourceShared);
-      return {
-        replace: async () => {
-          const { upstream } = await followed(root);
-          askStarter(folder, commit, await git(root, ['rev-parse', upstream]));
-        },
-        drop: async () => {},
-      };
+      // The person may have worked in the checkout since the look.
+      const reading = await readSource(starter);
+      if (!reading.install) throw new UpdateProblem(whyHeld(reading));
+      const { upstream } = await followed(root);
+      const to = await git(root, ['rev-parse', upstream]);
+      return { replace: async () => askStarter(folder, commit, to), drop: async () => {} };
     },
   };
 }
@@ -70,15 +74,21 @@ function othersRunFrom(folder: string): boolean {
   });
 }
 
+/** A checkout that is on no branch, or on one that follows no other, has nothing to ask for. */
+async function fetchFollowed(root: string): Promise<void> {
+  if ((await branchOf(root)) === null) return;
+  const { upstream, remote } = await followed(root);
+  if (!upstream || remote === '.') return;
+  await git(root, [...WITHOUT_HOOKS, ...STALLS, 'fetch', ...QUIETLY, remote], { limitMs: FETCH_LIMIT_MS });
+}
+
+/** As far as this computer knows the followed branch. */
 async function readSource({ root, commit, last }: StarterSession): Promise<UpdateReading> {
   const nothing = { latestVersion: null, updateAvailable: false } as const;
-  const branch = await gitFound(root, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
+  const branch = await branchOf(root);
   if (branch === null) return { ...nothing, problem: updateSourceDetached };
   const { upstream, remote } = await followed(root);
   if (!upstream) return { ...nothing, problem: () => updateSourceNoUpstream({ branch }) };
-  if (remote !== '.') {
-    await git(root, [...WITHOUT_HOOKS, ...STALLS, 'fetch', ...QUIETLY, remote], { limitMs: FETCH_LIMIT_MS });
-  }
   const newest = await git(root, ['rev-parse', upstream]);
   const counts = await git(root, ['rev-list', '--left-right', '--count', `HEAD...${upstream}`]);
   const [ahead = 0, behind = 0] = counts.split('\t').map(Number);
@@ -101,6 +111,17 @@ async function readSource({ root, commit, last }: StarterSession): Promise<Updat
       problem: () => updateSourceBuildFailed({ from: short(last.from), to: short(last.to) }),
     }),
   };
+}
+
+function whyHeld({ source, problem }: UpdateReading): () => string {
+  const { branch = '', held } = source ?? {};
+  if (held === 'edited') return updateSourceEdited;
+  if (held === 'ahead') return () => updateSourceAhead({ branch });
+  return problem ?? (() => updateSourceUpToDate({ branch }));
+}
+
+function branchOf(root: string): Promise<string | null> {
+  return gitFound(root, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
 }
 
 async function followed(root: string): Promise<Followed> {
