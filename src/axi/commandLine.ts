@@ -90,7 +90,12 @@ export function printError(error: string, code: string, exitCode: 1 | 2 = 1, asJ
 }
 
 function written(data: unknown, asJson: boolean): string {
-  return `${asJson ? JSON.stringify(data, null, 2) : encode(data)}\n`;
+  return `${withoutControl(asJson ? JSON.stringify(data, null, 2) : encode(data))}\n`;
+}
+
+/** Both ways of writing leave these as they stand, and a terminal would obey them. */
+function withoutControl(text: string): string {
+  return text.replace(/[\u007f-\u009f]/g, (code) => `\\u00${code.charCodeAt(0).toString(16)}`);
 }
 
 /** Runs one command line, and ends the process as it ended. */

@@ -1,7 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TLSSocket } from 'node:tls';
-import { z } from 'zod';
+import { isRecord } from '../../shared/common/isRecord.ts';
 import { dialPinned, type PostOptions, postOver } from './pinnedSocket.ts';
 
 /** The door's files, in an owner-only folder: whoever reads them is this account. */
@@ -9,11 +9,16 @@ export const LOCAL_DOOR_FILES = { door: 'door', run: 'run' } as const;
 /** Shows the door's key. */
 export const KEY_HEADER = 'x-ambrovex-key';
 
-const doorSchema = z.object({ address: z.string(), key: z.string().length(64), pin: z.string() });
-const runSchema = z.object({ pid: z.int(), startedAt: z.string() });
-export type DoorRun = Readonly<z.infer<typeof runSchema>>;
+/** Which run of the app has the door open. */
+export interface DoorRun {
+  readonly pid: number;
+  readonly startedAt: string;
+}
 
-export interface ReadDoor extends Readonly<z.infer<typeof doorSchema>> {
+export interface ReadDoor {
+  readonly address: string;
+  readonly key: string;
+  readonly pin: string;
   readonly run: DoorRun;
 }
 
@@ -26,17 +31,23 @@ export class NoLocalDoorError extends Error {
   }
 }
 
-/** What the folder says of the door; nothing while no run has one. */
+/** What the folder says of the door; nothing while no run has one. Read without a schema: commands start with this. */
 export function readLocalDoor(folder: string): ReadDoor | undefined {
+  const door = recordIn(join(folder, LOCAL_DOOR_FILES.door));
+  const run = recordIn(join(folder, LOCAL_DOOR_FILES.run));
+  const { address, key, pin } = door;
+  const { pid, startedAt } = run;
+  if (typeof address !== 'string' || typeof key !== 'string' || typeof pin !== 'string') return;
+  if (!Number.isInteger(pid) || typeof startedAt !== 'string') return;
+  return { address, key, pin, run: { pid: Number(pid), startedAt } };
+}
+
+function recordIn(path: string): Readonly<Record<string, unknown>> {
   try {
-    const read = (name: string): unknown => JSON.parse(readFileSync(join(folder, name), 'utf8'));
-    if (!existsSync(join(folder, LOCAL_DOOR_FILES.door))) return;
-    return {
-      ...doorSchema.parse(read(LOCAL_DOOR_FILES.door)),
-      run: runSchema.parse(read(LOCAL_DOOR_FILES.run)),
-    };
+    const saved: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return isRecord(saved) ? saved : {};
   } catch {
-    return;
+    return {};
   }
 }
 

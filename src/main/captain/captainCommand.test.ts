@@ -13,6 +13,10 @@ import { CommandDoor } from './commandDoor.ts';
 
 const PROGRAM = join(import.meta.dirname, 'captainProgram.ts');
 
+/** The schema library takes longer to load than the whole command runs. */
+const WITHOUT_SCHEMAS = `data:text/javascript,${encodeURIComponent(`import { registerHooks } from 'node:module';
+registerHooks({ resolve(name, context, next) { if (name === 'zod') throw new Error(name); return next(name, context); } });`)}`;
+
 /** Runs the command as a script of the captain's does: with hardly anything in its environment. */
 function command(folder: string, words: readonly string[], env: NodeJS.ProcessEnv = {}) {
   const child = spawn(process.execPath, [PROGRAM, ...words], {
@@ -94,13 +98,20 @@ test('the captain speaks and works from a terminal while they allow it, and no a
 
   const waiting = run('watch');
   const gone = run('watch');
-  const looked = await run('note', 'Build 17 is red', '--id', 'b17');
-  assert.equal(looked.code, 0);
+  const [looked, huge, unwritten] = await Promise.all([
+    run('note', 'Build 17 is red', '--id', 'b17', '--source', 'ci \u009b2J'),
+    run('note', 'a'.repeat(20_001), '--json'),
+    run('setup', 'skill', '--dir', join(folder, 'steerwright.db'), '--json'),
+  ]);
+  assert.deepEqual([looked.code, looked.out.includes('\u009b')], [0, false], 'a code that a terminal obeys');
+  const tooLong = { error: 'Too much in "text": 20000 characters at most.', code: 'INVALID' };
+  assert.deepEqual([huge.code, JSON.parse(huge.out)], [2, tooLong]);
+  assert.deepEqual([unwritten.code, JSON.parse(unwritten.out).code], [1, 'FAILED']);
   gone.child.kill('SIGKILL');
   await connection.close();
   const cut = await waiting;
   assert.equal(cut.code, 1);
-  const closed = await run('task');
+  const closed = await command(folder, ['task'], { NODE_OPTIONS: `--import=${WITHOUT_SCHEMAS}` });
   assert.deepEqual([closed.code, /Ambrovex is not running/.test(closed.out)], [1, true]);
 });
 

@@ -1,8 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { z } from 'zod';
 import { type Printed, printAnswer, printError } from '../../axi/commandLine.ts';
 import { readBoundedBody } from '../../core/common/boundedBody.ts';
 import type { CoreServices } from '../../core/services.ts';
 import { errorWords } from '../../shared/common/errorWords.ts';
+import { isRecord } from '../../shared/common/isRecord.ts';
 import { programLinkAgents } from '../../shared/i18n/messages.ts';
 import { NOT_THE_CREWS } from './agentsShell.ts';
 import type { captainAnswers } from './captainAnswers.ts';
@@ -17,9 +19,14 @@ export interface CaptainCommandsHost extends Pick<CoreServices, 'agentPrograms' 
 
 /** Answers the captain's commands at the local door: the exit code on the first line, and then what the command prints. */
 export function captainCommands({ agentPrograms, devices, answer }: CaptainCommandsHost) {
-  const answerTo = async (request: IncomingMessage, signal: AbortSignal): Promise<Printed> => {
-    const body = await readBoundedBody(request, REQUEST_BYTES);
-    const { pid, json, ask } = captainRequestSchema.parse(JSON.parse(body.toString('utf8')));
+  const answerTo = async (message: IncomingMessage, signal: AbortSignal): Promise<Printed> => {
+    const body = await readBoundedBody(message, REQUEST_BYTES);
+    const request: unknown = JSON.parse(body.toString('utf8'));
+    const read = captainRequestSchema.safeParse(request);
+    if (!read.success) {
+      return printError(refusalOf(read.error), 'INVALID', 2, isRecord(request) && request.json === true);
+    }
+    const { pid, json, ask } = read.data;
     const isAgents = agentPrograms.ownerOf(pid) !== undefined;
     if (ask.command === 'link') {
       if (isAgents) return { exitCode: 1, text: `${programLinkAgents()}\n` };
@@ -44,4 +51,13 @@ export function captainCommands({ agentPrograms, devices, answer }: CaptainComma
           .end(`${exitCode}\n${text}`);
       });
   };
+}
+
+/** The command reads its own words: what is left to refuse here is more than the app takes, or another version's request. */
+function refusalOf({ issues }: z.ZodError): string {
+  const [issue] = issues;
+  if (issue?.code !== 'too_big')
+    return 'This app does not know that request. Is the command of another version?';
+  const what = String(issue.path.findLast((step) => typeof step === 'string'));
+  return `Too much in "${what}": ${issue.maximum}${issue.origin === 'string' ? ' characters' : ''} at most.`;
 }

@@ -32,7 +32,7 @@ await runCommand(usageOf(words), async () => {
   const line = await readLine(words);
   if ('ask' in line) return askApp({ pid: process.pid, json: line.json, ask: line.ask });
   const file = skillFile(line.dir);
-  return line.skill === 'check' ? checkSkill(file) : writeSkill(file);
+  return line.skill === 'check' ? checkSkill(file, line.json) : writeSkill(file, line.json);
 });
 
 async function askApp(request: CaptainRequest): Promise<Printed> {

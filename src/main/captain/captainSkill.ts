@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type Printed, printAnswer, printError } from '../../axi/commandLine.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { CAPTAIN_COMMAND } from '../../shared/records/through.ts';
 
 /** All that an agent of the captain's needs to be told: the command's own help says the rest, and is never out of date. */
@@ -24,18 +25,22 @@ export function skillFile(skills = join(homedir(), '.claude', 'skills')): string
   return join(skills, CAPTAIN_COMMAND, 'SKILL.md');
 }
 
-export function writeSkill(path: string): Printed {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, SKILL_TEXT);
-  return printAnswer({ data: { skill: path, state: 'current' } });
+export function writeSkill(path: string, json = false): Printed {
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, SKILL_TEXT);
+  } catch (error) {
+    return printError(`The skill can't be written: ${errorWords(error)}`, 'FAILED', 1, json);
+  }
+  return printAnswer({ data: { skill: path, state: 'current' } }, json);
 }
 
 /** Reads the file alone. */
-export function checkSkill(path: string): Printed {
+export function checkSkill(path: string, json = false): Printed {
   const saved = textOf(path);
-  if (saved === SKILL_TEXT) return printAnswer({ data: { skill: path, state: 'current' } });
+  if (saved === SKILL_TEXT) return printAnswer({ data: { skill: path, state: 'current' } }, json);
   const matter = saved === undefined ? 'is missing' : 'is stale';
-  return printError(`${path} ${matter}. \`${CAPTAIN_COMMAND} setup skill\` writes it.`, 'STALE');
+  return printError(`${path} ${matter}. \`${CAPTAIN_COMMAND} setup skill\` writes it.`, 'STALE', 1, json);
 }
 
 function textOf(path: string): string | undefined {

@@ -1,17 +1,8 @@
-import { realpath } from 'node:fs/promises';
 import { InvalidUseError, readWords, type Words } from '../../axi/commandLine.ts';
-import { importChosenFile } from '../../core/attachments/chosenFiles.ts';
 import { INBOX_COMMAND } from '../../shared/integrations/inbox.ts';
-import { PASTED_FILE_MAX_BYTES, type PastedFile, type TurnImage } from '../../shared/records/attachment.ts';
 import { CAPTAIN_COMMAND } from '../../shared/records/through.ts';
-import {
-  type CaptainAsk,
-  SAY_SECONDS,
-  TASK_BUTTONS,
-  TASK_FIELDS,
-  TASK_LANES,
-  type TaskButton,
-} from './captainRequest.ts';
+import type { CaptainAsk } from './captainRequest.ts';
+import { SAY_SECONDS, TASK_BUTTONS, TASK_FIELDS, TASK_LANES, type TaskButton } from './captainTerms.ts';
 
 /** What is asked of the app, or of the file of the command's skill alone. */
 export type CaptainLine =
@@ -143,10 +134,10 @@ async function sayAsk(words: Words): Promise<CaptainAsk> {
     throw new InvalidUseError('--for is a number of seconds');
   }
   const text = spoken(allOf(words), 'say needs words');
-  const { paths, ...attached } = await attachedFiles(words.flags('file'));
+  const { paths, ...files } = await attached(words.flags('file'));
   const [card, task, project] = [words.flag('card'), words.flag('task'), words.flag('project')];
   return {
-    ...{ command: 'say', words: [text, ...paths].join('\n'), ...attached },
+    ...{ command: 'say', words: [text, ...paths].join('\n'), ...files },
     ...(card !== undefined && { card }),
     ...(task !== undefined && { task }),
     ...(project !== undefined && { project }),
@@ -154,29 +145,11 @@ async function sayAsk(words: Words): Promise<CaptainAsk> {
   };
 }
 
-/** Pictures and texts go along as they do from the composer; of anything else the message names the place. */
-async function attachedFiles(paths: readonly string[]) {
-  const images: TurnImage[] = [];
-  const files: PastedFile[] = [];
-  const named: string[] = [];
-  for (const given of paths) {
-    const path = await realpath(given).catch(() => given);
-    const read = await importChosenFile(path);
-    if (read.kind === 'image') {
-      images.push({ name: read.name, mimeType: read.mimeType, data: read.data });
-    } else if (read.kind === 'text') {
-      const bytes = Buffer.from(read.data, 'base64');
-      if (bytes.length > PASTED_FILE_MAX_BYTES) named.push(path);
-      else files.push({ name: read.name, text: bytes.toString('utf8') });
-    } else if (read.kind === 'unsupported' || read.kind === 'too-big') named.push(path);
-    else if (read.kind === 'folder') named.push(path);
-    else throw new InvalidUseError(`${given} can't be read`);
-  }
-  return {
-    paths: named,
-    ...(images.length > 0 && { images }),
-    ...(files.length > 0 && { files }),
-  };
+/** What reads files brings the schemas of messages along, which take longer to load than most commands run. */
+async function attached(paths: readonly string[]) {
+  if (paths.length === 0) return { paths };
+  const { attachedFiles } = await import('./attachedFiles.ts');
+  return attachedFiles(paths);
 }
 
 function rows(words: Words) {

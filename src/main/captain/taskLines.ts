@@ -4,7 +4,7 @@ import type { TaskDetail } from '../../shared/records/taskDetail.ts';
 import { nowGroupOf } from '../../shared/taskWords/nowPanel.ts';
 import { taskStatusLabel, taskStatusOf } from '../../shared/taskWords/taskPresentation.ts';
 import { foldForSearch } from '../../shared/words/searchText.ts';
-import { TASK_LANES, type TaskField } from './captainRequest.ts';
+import { TASK_LANES, type TaskField } from './captainTerms.ts';
 
 export interface ListedTasks {
   readonly total: number;

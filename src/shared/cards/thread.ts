@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { throughSchema } from '../records/through.ts';
+import { THROUGH_THE_COMMAND } from '../records/through.ts';
 import { cardAnswerSchema, cardAnswersSchema } from './answers.ts';
 import { CARD_AUTHORS, cardSchema } from './card.ts';
 import { cardNotesSchema } from './notes.ts';
@@ -32,7 +32,7 @@ export const cardMessageSchema = z.object({
   notes: cardNotesSchema.optional(),
   /** What the captain had set in the card's preview. */
   settings: cardAnswersSchema.optional(),
-  through: throughSchema.optional(),
+  through: z.literal(THROUGH_THE_COMMAND).optional(),
   /** A writer other than the card's author. */
   contributor: z
     .object({ actor: z.enum(CARD_AUTHORS), taskId: z.string().optional(), label: z.string() })

@@ -3,7 +3,7 @@ import { CONVERSE_TEXT_MAX_CHARS } from '../cards/limits.ts';
 import { cardNotesSchema } from '../cards/notes.ts';
 import { limitedText } from '../common/limitedText.ts';
 import { pastedFilesSchema, turnImagesSchema } from './attachment.ts';
-import { throughSchema } from './through.ts';
+import { THROUGH_THE_COMMAND } from './through.ts';
 
 const text = z.string().optional();
 
@@ -46,7 +46,7 @@ const round = {
   sentAt: z.number().optional(),
   /** The captain's words; empty for a message that was only pictures. */
   you: z.string(),
-  through: throughSchema.optional(),
+  through: z.literal(THROUGH_THE_COMMAND).optional(),
   reply: z.union([replyLineSchema, withdrawnSchema]).nullable(),
   takenBack: z.literal(true).optional(),
 };
