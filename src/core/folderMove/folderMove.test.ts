@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import {
+import fs, {
   cpSync,
   existsSync,
   lutimesSync,
@@ -14,6 +14,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -21,12 +22,13 @@ import { test } from 'node:test';
 import { DyingDisk } from '../../../test/standins/dyingDisk.ts';
 import { earlierEdition, moveDeps } from '../../../test/standins/earlierEdition.ts';
 import { git, repositoriesFolder } from '../../../test/standins/gitRepos.ts';
+import { testFolder } from '../../../test/standins/testCore.ts';
 import { clientName } from '../claude/record/transcripts.ts';
 import { moveLockPathFor } from '../storage/dataFolder/moveLock.ts';
-import { dueMove, stagedFolders } from './dueMove.ts';
+import { dueMove, stagedFolderFor, stagedFolders } from './dueMove.ts';
 import { keepOwnWork, MOVE_STOPPED, type MoveDeps, runMove, wasMovedTo } from './folderMove.ts';
 import { readGitLink } from './gitLinks.ts';
-import { readMoveRecord } from './moveRecord.ts';
+import { readMoveRecord, writeMoveRecord } from './moveRecord.ts';
 
 const root = repositoriesFolder();
 const template = `${root}-template`;
@@ -300,6 +302,90 @@ test('a copy that was checked is taken as it is, unless the older edition has wo
     assert.equal(copied, hasWorkedOn ? 1 : 0);
     assert.equal(existsSync(join(to, 'steerwright', 'sessions', 'later.jsonl')), hasWorkedOn);
   }
+});
+
+test('what the earlier edition saves while its folder is copied comes along, or the move waits', async () => {
+  const opens = (staysOpen: boolean) => () => {
+    const lock = join(from, 'SingletonLock');
+    symlinkSync(`${hostname()}-${process.pid}`, lock);
+    const said = join(from, 'steerwright', 'sessions', 'said.jsonl');
+    writeFileSync(said, 'later');
+    utimesSync(said, 2_000, 2_000);
+    if (!staysOpen) rmSync(lock);
+  };
+  for (const staysOpen of [false, true]) {
+    anew();
+    // The copy has been compared by then.
+    const settle = once(opens(staysOpen));
+    const outcome = await runs({ copy, settle });
+    const isMoved = outcome.kind === 'moved';
+    assert.equal(isMoved, !staysOpen);
+    if (!isMoved) assert.partialDeepStrictEqual(outcome, { refusal: { reason: 'old-app-open' } });
+    rmSync(join(from, 'SingletonLock'), { force: true });
+    assert.deepEqual(await runs({ copy }), { kind: 'moved' });
+    assert.equal(readFileSync(join(to, 'steerwright', 'sessions', 'said.jsonl'), 'utf8'), 'later');
+  }
+});
+
+function once(act: () => void): () => Promise<void> {
+  let isDone = false;
+  return async () => {
+    if (!isDone) act();
+    isDone = true;
+  };
+}
+
+test('own work that appears during the move is never set aside unasked', async () => {
+  anew();
+  const outcome = await runs({ copy, settle: once(ownWork) });
+  assert.partialDeepStrictEqual(outcome, { kind: 'refused', refusal: { committed: false } });
+  assert.match(JSON.stringify(outcome), /steerwright\.db appeared in .*ambrovex during the move\./);
+  assert.equal(readFileSync(join(to, 'steerwright.db'), 'utf8'), 'own');
+  assert.deepEqual(await runs({ copy }), { kind: 'ask' });
+});
+
+test('half of a copy that was being removed is never taken for a checked one', async (t) => {
+  using disk = new DyingDisk();
+  for (let changes = 0, isWhole = false; !isWhole; changes += 1) {
+    const appData = testFolder(t);
+    const [older, own] = [join(appData, 'steerwright-3000'), join(appData, 'ambrovex')];
+    const staged = stagedFolderFor(own, GONE);
+    for (const folder of [older, staged]) {
+      mkdirSync(folder);
+      for (const name of ['a', 'z']) writeFileSync(join(folder, name), name);
+    }
+    writeMoveRecord(staged, { state: 'verified', outside: [] });
+    isWhole = await disk.run(changes, () => keepOwnWork({ from: older, to: own }, GONE));
+    // The person has no more use for it.
+    rmSync(older, { recursive: true });
+    const isTaken = dueMove(appData, 'amx', 'release') !== undefined;
+    const holds = existsSync(staged) ? readdirSync(staged).length : 0;
+    assert.equal(isTaken && holds < 3, false, `after ${changes} changes`);
+  }
+});
+
+test('a link that can’t be written keeps nobody from the moved work', async (t) => {
+  anew();
+  t.mock.method(console, 'error', () => {});
+  const listed = join(project, '.git', 'worktrees', 'a', 'gitdir');
+  const { renameSync } = fs;
+  t.mock.method(fs, 'renameSync', (before: string, after: string) => {
+    if (after === listed) throw Object.assign(new Error('read-only'), { code: 'EROFS' });
+    renameSync(before, after);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  assert.deepEqual(await runs({ copy }), { kind: 'moved' });
+  assert.equal(readMoveRecord(to)?.state, 'done');
+});
+
+test('a start that comes to the move once another has made it goes on', async () => {
+  anew();
+  await runs({ copy });
+  assert.deepEqual(await runs({ ownWorkRuns: () => true }), { kind: 'moved' });
 });
 
 /** False when it is first asked, and true from then on. */

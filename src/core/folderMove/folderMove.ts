@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import {
+  accessSync,
+  constants,
   existsSync,
   lstatSync,
   readdirSync,
@@ -7,6 +9,7 @@ import {
   realpathSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -15,13 +18,22 @@ import { errorCode } from '../common/errorCode.ts';
 import { keepNames } from '../common/ownerOnlyFile.ts';
 import { wayInto } from '../common/pathWithin.ts';
 import { removeAll } from '../common/removeWhole.ts';
+import { workFolder } from '../helper/workFolder.ts';
 import { assertSavedDataCompatible, UnsupportedSavedDataError } from '../storage/compatibility.ts';
 import { acquireMoveLock, moveLockPathFor, releaseMoveLock } from '../storage/dataFolder/moveLock.ts';
 import { isProfileRetired, RETIRED_PROFILE_MARKER } from '../storage/dataFolder/retiredProfile.ts';
 import { copyClaudeConversations } from './claudeConversations.ts';
 import { type CompareOptions, compareTrees } from './compareTrees.ts';
 import type { CopyOptions } from './copyTree.ts';
-import { type FolderMove, isChecked, isDue, isSwapped, stagedFolderFor, stagedFolders } from './dueMove.ts';
+import {
+  type FolderMove,
+  isChecked,
+  isDue,
+  isSwapped,
+  MOVE_RECORD,
+  stagedFolderFor,
+  stagedFolders,
+} from './dueMove.ts';
 import { leadTo, linksToOlder, type Moved, rewriteLink } from './gitLinks.ts';
 import { type MoveRecord, readMoveRecord, writeMoveRecord } from './moveRecord.ts';
 import { CHANNEL_MARKER, isSavedWork, isWordState, staysBehind } from './names.ts';
@@ -80,17 +92,24 @@ export const MOVE_STOPPED = 'The move was stopped to continue later.';
 /** Makes the move that is due, or finishes it. `bring` says that the older work counts where both folders hold some. */
 export async function runMove(move: FolderMove, deps: MoveDeps, choice?: 'bring'): Promise<MoveOutcome> {
   const { from, to } = move;
-  const refused = refusalBefore(move, deps);
+  // Another start may have made it, and works on the new folder by now.
+  const refused = isDue(move) ? refusalBefore(move, deps) : undefined;
   if (refused) return { kind: 'refused', refusal: refused };
   const lock = moveLockPathFor(from);
   if (!acquireMoveLock(lock, deps.pid)) return { kind: 'refused', refusal: { reason: 'busy' } };
   try {
-    // Another start may have made it while this one came here.
     if (!isDue(move)) return { kind: 'moved' };
     if (!isSwapped(to)) {
       putBackOwnWork(to);
       if (choice === undefined && holdsSavedWork(to)) return { kind: 'ask' };
-      const refusal = (await stageMove(move, deps)) ?? commitMove(move, deps);
+      let openedAt: string;
+      do {
+        openedAt = lastOpened(from);
+        const refusal = await stageMove(move, deps);
+        if (refusal) return { kind: 'refused', refusal };
+        // A file that the earlier edition saved once it had been compared would be left behind.
+      } while (lastOpened(from) !== openedAt && holderOf(from) === undefined);
+      const refusal = commitMove(move, deps, choice);
       if (refusal) return { kind: 'refused', refusal };
     }
     deps.progress?.({ phase: 'finishing', done: 0, total: 0 });
@@ -119,6 +138,12 @@ export async function keepOwnWork({ from, to }: FolderMove, pid: number): Promis
   }
 }
 
+/** Changes whenever a copy of the earlier edition opens or leaves the folder: it makes and removes its locks there. */
+function lastOpened(from: string): string {
+  const folders = [from, dirname(workFolder(join(from, 'work')).lock)];
+  return folders.map((folder) => statSync(folder, { throwIfNoEntry: false })?.mtimeMs).join();
+}
+
 function refusalBefore({ from, to }: FolderMove, deps: MoveDeps): MoveRefusal | undefined {
   const runsInside = [from, realFolder(from)].some(
     (folder) => wayInto(folder, deps.programDir) !== undefined,
@@ -129,6 +154,8 @@ function refusalBefore({ from, to }: FolderMove, deps: MoveDeps): MoveRefusal | 
   if (isSwapped(to) || !existsSync(from)) return undefined;
   if (holderOf(from) !== undefined) return { reason: 'old-app-open' };
   try {
+    // Its marker must find room there, or the older folder would stay open beside the new one.
+    accessSync(from, constants.W_OK);
     assertSavedDataCompatible(from);
   } catch (error) {
     if (error instanceof UnsupportedSavedDataError) return { reason: 'unsupported' };
@@ -208,13 +235,18 @@ async function noSpace({ bytes, entries }: FolderSize, to: string, { free }: Mov
 }
 
 /** Puts the checked copy in its place. From then on the move is only ever finished. */
-function commitMove({ from, to }: FolderMove, deps: MoveDeps): MoveRefusal | undefined {
+function commitMove(
+  { from, to }: FolderMove,
+  deps: MoveDeps,
+  choice: 'bring' | undefined,
+): MoveRefusal | undefined {
   const staged = stagedFolders(to).find(isChecked);
   if (staged === undefined) throw new Error(`No checked copy lies beside ${to}.`);
   // The checked copy stays for the next try.
   if (deps.ownWorkRuns()) return { reason: 'own-work-running' };
+  if (holderOf(from) !== undefined) return { reason: 'old-app-open' };
   try {
-    if (holdsSavedWork(to)) setOwnWorkAside(to, staged, deps.now());
+    if (choice === 'bring' && holdsSavedWork(to)) setOwnWorkAside(to, staged, deps.now());
     emptyInto(to, staged);
     renameSync(staged, to);
     keepNames(dirname(to));
@@ -284,14 +316,14 @@ function freeName(folder: string, name: string): string {
 async function finishMove({ from, to }: FolderMove, deps: MoveDeps): Promise<void> {
   const moved: Moved = { from: [...new Set([from, realFolder(from)])], to };
   const { inside, outside, symbolic } = await linksToOlder(moved);
-  for (const link of inside) rewriteLink(link);
-  for (const { path, target } of symbolic) await leadTo(path, target);
+  for (const link of inside) await unlessBarred(() => rewriteLink(link));
+  for (const { path, target } of symbolic) await unlessBarred(() => leadTo(path, target));
   if (outside.length > 0) {
     const record = recordOf(to);
     const noted = outside.map(({ path, before }) => ({ path, before }));
     const earlier = record.outside.filter(({ path }) => !noted.some((one) => one.path === path));
     writeMoveRecord(to, { ...record, outside: [...earlier, ...noted] });
-    for (const link of outside) rewriteLink(link);
+    for (const link of outside) await unlessBarred(() => rewriteLink(link));
   }
   rewriteRecordPaths(moved);
   await copyClaudeConversations(deps.claudeConfigDir, moved);
@@ -300,8 +332,20 @@ async function finishMove({ from, to }: FolderMove, deps: MoveDeps): Promise<voi
     .carryKeys?.()
     .catch((error) => console.error('[move] the key of the secrets stayed behind:', error));
   retire(from, to);
-  writeMoveRecord(to, { ...recordOf(to), state: 'done' });
   await removeStaged(to);
+  writeMoveRecord(to, { ...recordOf(to), state: 'done' });
+}
+
+const BARRED: ReadonlySet<unknown> = new Set(['EACCES', 'EPERM', 'EROFS']);
+
+/** A project that is read-only, or another account's, must not keep the person from all that was moved. */
+async function unlessBarred(rewrite: () => void | Promise<void>): Promise<void> {
+  try {
+    await rewrite();
+  } catch (error) {
+    if (!BARRED.has(errorCode(error))) throw error;
+    console.error('[move] a link still leads to the older folder:', error);
+  }
 }
 
 /**
@@ -331,7 +375,11 @@ function recordOf(folder: string): MoveRecord {
 
 /** What still can't go, such as while a copier that nobody stopped writes there, goes with the next move or reset. */
 async function removeStaged(to: string): Promise<void> {
-  for (const staged of stagedFolders(to)) await removeAll(staged);
+  for (const staged of stagedFolders(to)) {
+    // Half of a copy must never pass for a checked one.
+    rmSync(join(staged, MOVE_RECORD), { force: true });
+    await removeAll(staged);
+  }
 }
 
 function realFolder(path: string): string {

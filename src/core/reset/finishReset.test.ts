@@ -63,6 +63,25 @@ test('a reset that is killed after any change on the disk is finished by the nex
   }
 });
 
+test('half of an older copy never stays where it would pass for saved work', async (t) => {
+  using disk = new DyingDisk();
+  for (let changes = 0, isWhole = false; !isWhole; changes += 1) {
+    const { root, data, finish } = computer(t);
+    const older = join(root, 'older');
+    writeFileSync(join(older, 'retired-profile.json'), '{}');
+    isWhole = await disk.run(changes, () => finishReset(data, { ...finish, pid: GONE }));
+    const left = existsSync(older) ? readdirSync(older).length : 0;
+    assert.ok(left === 0 || left === 2, `after ${changes} changes`);
+    // By then the start may not find it any more.
+    await finishReset(data, { ...finish, olderCopies: [] });
+    if (left === 0)
+      assert.deepEqual(
+        readdirSync(root).filter((name) => /older|resetting/.test(name)),
+        [],
+      );
+  }
+});
+
 test('a fresh folder is never taken for the one that was reset', async (t) => {
   const { data, finish, cleared } = computer(t);
   writeResetMark(data, { ...askedResetMark(['app-files']), stage: 'outside' });

@@ -106,8 +106,9 @@ async function renamedInTime(rename: () => Promise<void>, tries: number): Promis
 }
 
 async function deleteAside(dataFolder: string, moved: ResetMark, finish: ResetFinish): Promise<ResetEnd> {
+  const older = await olderAside(dataFolder, finish);
   const removed = await Promise.all(
-    [...asideFolders(dataFolder), ...finish.olderCopies].map((path) => finish.remove(path)),
+    [...asideFolders(dataFolder), ...older].map((path) => finish.remove(path)),
   );
   if (removed.every(Boolean)) {
     const deleted: ResetMark = { ...moved, stage: 'outside' };
@@ -122,6 +123,26 @@ async function deleteAside(dataFolder: string, moved: ResetMark, finish: ResetFi
   // What lies outside was cleared once, and may be a fresh start's by the next time.
   else writeResetMark(dataFolder, { ...moved, outside: [], failedStarts });
   return { kind: 'done', left };
+}
+
+/**
+ * Puts the older copies aside as well, each at once: half of one would pass for saved work that waits to be moved. Answers
+ * those that stay where they are.
+ */
+async function olderAside(
+  dataFolder: string,
+  { olderCopies, pid, rename }: ResetFinish,
+): Promise<readonly string[]> {
+  const left: string[] = [];
+  for (const path of olderCopies) {
+    if (!existsSync(path)) continue;
+    try {
+      await rename(path, freeAside(dataFolder, pid));
+    } catch {
+      left.push(path);
+    }
+  }
+  return left;
 }
 
 function asideFolders(dataFolder: string): readonly string[] {

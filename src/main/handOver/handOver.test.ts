@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as soon } from 'node:timers/promises';
 import { moveDeps } from '../../../test/standins/earlierEdition.ts';
@@ -10,6 +10,9 @@ import { testFolder } from '../../../test/standins/testCore.ts';
 import type { MoveDeps, MoveRefusal } from '../../core/folderMove/folderMove.ts';
 import { openDatabase } from '../../core/storage/database.ts';
 import { isProfileRetired } from '../../core/storage/dataFolder/retiredProfile.ts';
+import { holdDataFolder } from '../launch/folderLock.ts';
+import type { Program } from '../program.ts';
+import { dueHandOver } from './dueHandOver.ts';
 import { type HandOver, handOverInWindow } from './handOver.ts';
 import { actionOf, HAND_OVER_ADDRESS, type HandOverAction, handOverBody, liveBody } from './handOverPage.ts';
 import { HAND_OVER_NAMES as names, refusalWords } from './handOverWords.ts';
@@ -76,6 +79,22 @@ test('each choice does what it says where both folders hold work', async (t) => 
     assert.equal(told.pages[0], 'Ambrovex found saved work in two places');
     assert.deepEqual([isProfileRetired(from), existsSync(join(to, 'own'))], [isRetired, press !== 'bring']);
   }
+});
+
+test('a start beside the app that runs leaves the question that was put off', (t) => {
+  const { move } = olderWork(t);
+  const program: Program = { args: [], path: '', version: '1.0.0', packaged: true, flavor: 'release' };
+  const config = process.env.XDG_CONFIG_HOME;
+  process.env.XDG_CONFIG_HOME = dirname(move.from);
+  t.after(() => {
+    if (config === undefined) delete process.env.XDG_CONFIG_HOME;
+    else process.env.XDG_CONFIG_HOME = config;
+  });
+  mkdirSync(move.to);
+  const letGo = holdDataFolder(move.to);
+  assert.equal(dueHandOver(program), undefined);
+  letGo?.();
+  assert.deepEqual(dueHandOver(program), move);
 });
 
 test('a refusal can be tried again, or ends the start', async (t) => {
