@@ -100,9 +100,6 @@ test('nothing is sent for a bad input, a paused row, an action that is off or wh
     const undeclared = `refused: This panel's manifest doesn't name ${action} of ${name}, so the panel can't reach it.`;
     assert.equal(await call(PANEL, name, action), undeclared);
   }
-  // The captain's settings can't name it, so they couldn't turn it off.
-  home.actions = home.actions.map((action) => ({ ...action, name: '__proto__' }));
-  assert.match(await call(TASK, 'Notes', '__proto__'), /^refused: Notes has no action/);
   assert.deepEqual(
     service
       .for(PANEL)
@@ -118,6 +115,9 @@ test('nothing is sent for a bad input, a paused row, an action that is off or wh
     ['write'],
   );
   assert.deepEqual([home.sent, home.presented], [[], []]);
+  // The captain's settings can't name it, so they couldn't turn it off.
+  home.actions = home.actions.map((action) => ({ ...action, name: '__proto__' }));
+  assert.match(await call(TASK, 'Notes', '__proto__'), /^refused: Notes has no action/);
 });
 
 test('a call whose outcome nobody knows is sent once, and says so', async (context) => {
