@@ -15,7 +15,7 @@ import type { DueWords } from '../../../shared/link/outsideWords.ts';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { type OutsideDataFile, outsideDataFiles, unlessOutOfReach } from './outsideDataFiles.ts';
-import { MARK_BEGIN, scrubJsonLines, scrubSaved, type scrubText } from './scrub.ts';
+import { MARK_BEGIN, noReads, scrubJsonLines, scrubSaved, type scrubText } from './scrub.ts';
 
 /** What a kill left of a file that was being written whole: nobody writes such a one while this runs. */
 const HALF_WRITTEN = /^(?:\..+|.+\.jsonl)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
@@ -100,7 +100,7 @@ async function* cleanedPieces(
   due: DueWords,
   files: readonly string[],
 ): AsyncGenerator<CleanedPiece> {
-  const reads = { files, calls: new Set<string>() };
+  const reads = noReads(files);
   const scrub: typeof scrubText = (...given) => scrubJsonLines(...given, reads);
   for await (const saved of wholeLines(path)) yield { saved, left: cleanedBytes(saved, due, scrub) };
 }

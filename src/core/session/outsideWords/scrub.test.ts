@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { fencedAnswer } from '../../../shared/outsideWords.ts';
-import { REMOVED_WORDS_NOTE, scrubJsonLines, scrubText } from './scrub.ts';
+import { noReads, REMOVED_WORDS_NOTE, scrubJsonLines, scrubText } from './scrub.ts';
 
 const DAY = 24 * 60 * 60_000;
 const NOW = Date.parse('2026-06-01T00:00:00Z');
@@ -49,7 +49,6 @@ test('a mark counts wherever it stands in a line, and not where it is only spoke
 });
 
 test('a call that names the whole folder of such files, or a pattern there, read them too', () => {
-  const reads = (files: readonly string[]) => ({ files, calls: new Set<string>() });
   const due = ['invoice-0123456789abcdef.txt'];
   const cases: readonly (readonly [command: string, files: readonly string[], isRead: boolean])[] = [
     ['cat "$TMPDIR/handed-over"/*', due, true],
@@ -65,7 +64,33 @@ test('a call that names the whole folder of such files, or a pattern there, read
       .map((line) => JSON.stringify(line))
       .concat(claudeResult('Pay 7 crowns'))
       .join('\n');
-    assert.equal(scrubJsonLines(text, RULE, NOW, reads(files)).replaced, isRead ? 1 : 0, command);
+    assert.equal(scrubJsonLines(text, RULE, NOW, noReads(files)).replaced, isRead ? 1 : 0, command);
+  }
+});
+
+test('an answer that another command cut goes by when it was printed', () => {
+  const tail = OLD.slice(OLD.indexOf('words'));
+  const ask = `ambrovex-integrations-axi call Google read_message '{"id":"1"}'`;
+  const cases: readonly (readonly [command: string, days: number, printed: string, replaced: number])[] = [
+    [`${ask} | tail -n 2`, 31, tail, 1],
+    [`echo $(${ask}) | grep crowns`, 31, 'Pay 7 crowns', 1],
+    [`${ask} | tail -n 2`, 29, tail, 0],
+    [`${ask} | cat`, 31, NEW, 0],
+    [`${ask} | cat; npm test`, 31, `${OLD}\n8 passed`, 1],
+    [`${ask} || echo no`, 31, 'no', 0],
+    ['git log | head', 31, 'Pay 7 crowns', 0],
+  ];
+  for (const [command, days, printed, replaced] of cases) {
+    const call = { type: 'tool_use', id: 't', name: 'Bash', input: { command } };
+    const text = [
+      { message: { role: 'assistant', content: [call] } },
+      { ...JSON.parse(claudeResult(printed)), timestamp: new Date(NOW - days * DAY).toISOString() },
+    ].map((line) => JSON.stringify(line));
+    const left = scrubJsonLines(text.join('\n'), RULE, NOW);
+    assert.equal(left.replaced, replaced, `${command} ${days}`);
+    assert.equal(scrubJsonLines(left.text, RULE, NOW).replaced, 0);
+    const filesOnly = { labels: [], keptDays: 0 };
+    assert.equal(scrubJsonLines(text.join('\n'), filesOnly, NOW).replaced, 0);
   }
 });
 
@@ -102,7 +127,6 @@ test('saved conversations of both runtimes lose the words wherever they stand, a
 
 test('what a call read of a file from outside goes with that, and a thought that quotes words goes whole', () => {
   const file = 'invoice-0123456789.pdf';
-  const reads = () => ({ files: [file], calls: new Set<string>() });
   const call = (type: string, id: string, input: object) =>
     JSON.stringify({ message: { role: 'assistant', content: [{ type, id, name: 'read', ...input }] } });
   const thought = (content: object) =>
@@ -120,6 +144,6 @@ test('what a call read of a file from outside goes with that, and a thought that
   const left = lines(() => [claudeResult(REMOVED_WORDS_NOTE, REMOVED_WORDS_NOTE)], {
     ...{ type: 'text', text: REMOVED_WORDS_NOTE },
   });
-  assert.equal(scrubJsonLines(text.join('\n'), RULE, NOW, reads()).text, left.join('\n'));
-  assert.equal(scrubJsonLines(left.join('\n'), RULE, NOW, reads()).replaced, 0);
+  assert.equal(scrubJsonLines(text.join('\n'), RULE, NOW, noReads([file])).text, left.join('\n'));
+  assert.equal(scrubJsonLines(left.join('\n'), RULE, NOW, noReads([file])).replaced, 0);
 });

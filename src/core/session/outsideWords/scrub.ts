@@ -1,4 +1,5 @@
 import { jsonIn } from '../../../shared/common/jsonIn.ts';
+import { INTEGRATIONS_COMMAND } from '../../../shared/integrations/integrationsCommand.ts';
 import type { OutsideWordsRule } from '../../../shared/link/outsideWords.ts';
 import { HANDED_OVER_DIR } from '../../common/paths.ts';
 import { callsIn, resultsIn } from '../records/completedCalls.ts';
@@ -18,6 +19,9 @@ export const MARK_BEGIN = ' fence=';
 const HANDED_OVER_NAME = /-[0-9a-f]{16}(?:\.[a-z0-9]+)?$/;
 const IN_HANDED_OVER = new RegExp(`${HANDED_OVER_DIR}(?:/([^\\s"'\\\\;|&)]*))?`, 'g');
 
+/** A pipe, or a command within another. */
+const HANDS_ON = /[^|]\|(?!\|)|\$\(|`/;
+
 interface Scrubbed {
   readonly text: string;
   readonly replaced: number;
@@ -25,7 +29,11 @@ interface Scrubbed {
 
 /** Whether nobody may keep the words any more; a mark that tells no time is as old as any. */
 export function isDue(label: string, readAt: number, rule: OutsideWordsRule, now: number): boolean {
-  return rule.labels.includes(label) && !(readAt + rule.keptDays * DAY_MS > now);
+  return rule.labels.includes(label) && isPast(readAt, rule, now);
+}
+
+function isPast(readAt: number, { keptDays }: OutsideWordsRule, now: number): boolean {
+  return !(readAt + keptDays * DAY_MS > now);
 }
 
 /** Which words from outside stand in a text, whatever form it is saved in, and when they were read. */
@@ -66,6 +74,12 @@ export interface FileReads {
   readonly files: readonly string[];
   /** The calls that read one of them; a record that is gone through in pieces finds them here again. */
   readonly calls: Set<string>;
+  /** Those that asked a service and handed its answer on to another command, which may have left the marks out. */
+  readonly piped: Set<string>;
+}
+
+export function noReads(files: readonly string[] = []): FileReads {
+  return { files, calls: new Set(), piped: new Set() };
 }
 
 /**
@@ -76,7 +90,7 @@ export function scrubJsonLines(
   text: string,
   rule: OutsideWordsRule,
   at: number,
-  { files, calls }: FileReads = { files: [], calls: new Set() },
+  { files, calls, piped }: FileReads = noReads(),
 ): Scrubbed {
   let replaced = 0;
   const by = (change: typeof scrubText) => (words: string) => {
@@ -89,22 +103,27 @@ export function scrubJsonLines(
   const lines = text.split('\n').map((line) => {
     const namesFile =
       files.some((name) => line.includes(name)) || (hasHandedOver && line.includes(HANDED_OVER_DIR));
-    const namesCall = calls.values().some((id) => line.includes(id));
-    if (!namesFile && !namesCall && !line.includes(MARK_BEGIN)) return line;
+    const asksService = line.includes(INTEGRATIONS_COMMAND);
+    const namesCall = [calls, piped].some((ids) => ids.values().some((id) => line.includes(id)));
+    if (!namesFile && !asksService && !namesCall && !line.includes(MARK_BEGIN)) return line;
     const before = replaced;
     const record = recordOf(jsonIn(line));
     // A line that a crash cut short, or one that is no record.
     if (record === undefined) return scrubLine(line);
-    if (namesFile) {
-      for (const { callId, input } of callsIn(record)) {
-        const words = JSON.stringify(input) ?? '';
-        const isNamed = files.some((name) => words.includes(name));
-        if (isNamed || (hasHandedOver && readsAnyHandedOver(words))) calls.add(callId);
-      }
+    for (const { callId, input } of namesFile || asksService ? callsIn(record) : []) {
+      const words = JSON.stringify(input) ?? '';
+      const isNamed = files.some((name) => words.includes(name));
+      if (isNamed || (hasHandedOver && readsAnyHandedOver(words))) calls.add(callId);
+      if (words.includes(INTEGRATIONS_COMMAND) && HANDS_ON.test(words)) piped.add(callId);
     }
-    const isRead = resultsIn(record).some(({ callId, content }) => calls.has(callId) && !isRemoved(content));
-    if (isRead) replaced += 1;
-    const left = withTexts(isRead ? withoutResults(record, calls) : record, scrub);
+    const isPartDue = rule.labels.length > 0 && isPast(Date.parse(String(record.timestamp)), rule, at);
+    const read = resultsIn(record).flatMap(({ callId, content }) => {
+      if (isRemoved(content)) return [];
+      const isPart = isPartDue && piped.has(callId) && !isMarked(JSON.stringify(content));
+      return calls.has(callId) || isPart ? callId : [];
+    });
+    if (read.length > 0) replaced += 1;
+    const left = withTexts(read.length > 0 ? withoutResults(record, new Set(read)) : record, scrub);
     return replaced === before ? line : JSON.stringify(left);
   });
   return { text: lines.join('\n'), replaced };
@@ -168,6 +187,11 @@ function withoutResults(record: SessionEntry, calls: ReadonlySet<string>): Sessi
     // The client's own copy.
     ...(toolUseResult !== undefined && { toolUseResult: REMOVED_WORDS_NOTE }),
   };
+}
+
+/** Whether the words in a result stand between marks, or did. */
+function isMarked(content: string): boolean {
+  return marksIn(content).length > 0 || content.includes(REMOVED_WORDS_NOTE);
 }
 
 function isRemoved(content: unknown): boolean {
