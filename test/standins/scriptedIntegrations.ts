@@ -12,6 +12,7 @@ import type {
 } from '../../src/core/integrations/integrationBinding.ts';
 import type { PanelIntegrationsReach } from '../../src/core/integrations/integrationCalls.ts';
 import { IntegrationsService } from '../../src/core/integrations/integrationsService.ts';
+import type { KeptWords } from '../../src/core/storage/outsideWordsStore.ts';
 import type { IntegrationKind, IntegrationsView } from '../../src/shared/integrations/integrationsView.ts';
 import { TestTasks } from './testTasks.ts';
 
@@ -48,9 +49,17 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     view: undefined as IntegrationsView | undefined,
     cardsFail: false,
     actions: ACTIONS,
+    /** Whose account every connection is signed in to. */
+    account: 'me@example.com',
+    /** When every connection was made. */
+    since: 0,
+    /** Tells that a connection came or went. */
+    changed: () => {},
     /** Every connection's event "new". A cursor is how many were told. */
     news: [] as string[],
     lookFails: false,
+    /** The words that panels have read and that go in time. */
+    readByPanel: undefined as KeptWords | undefined,
     /** What panels may reach, by their keys. */
     reach: (key: string): PanelIntegrationsReach | undefined =>
       key === PANEL.key ? { Notes: { actions: ['write'], events: [] } } : undefined,
@@ -59,8 +68,6 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
     /** What a sign-in to Google does. */
     signIn: (async () => 'google-google') as NonNullable<IntegrationBinding['signIn']>,
     opened: [] as string[],
-    /** Whose every connection is. */
-    account: 'me@example.com',
   };
   const binding = (kind: IntegrationKind, names: readonly string[], more: Partial<IntegrationBinding> = {}) =>
     ({
@@ -75,12 +82,16 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
               health: 'ok',
               actions: home.actions,
               account: home.account,
+              since: home.since,
             },
             events: [{ name: 'new', label: 'New', description: 'New ones.', every: 1 }],
           })),
-      hasConnections: () => names.length > 0,
+      hasConnections: () => names.some((name) => !home.gone.has(`${kind}-${name.toLowerCase()}`)),
       addable: () => undefined,
-      onChange: () => () => {},
+      onChange(listener) {
+        home.changed = listener;
+        return () => {};
+      },
       check: async () => {},
       remove: async () => {},
       close: async () => {},
@@ -124,6 +135,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       if (home.openCards.has(card)) home.shownAgain.push(card);
       return home.openCards.has(card);
     },
+    end() {},
     now: () => tasks.now,
   };
   const start = (holds = asks) =>
@@ -144,6 +156,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       openSignInPage: async (url) => void home.opened.push(url),
       savedWords: {
         noteRead: (caller) => void home.noted.push(caller),
+        readByPanel: () => home.readByPanel,
         deleting: undefined,
         onDeleting: () => () => {},
         deleteNow: async () => ({ conversations: 0, waiting: 0 }),

@@ -62,6 +62,7 @@ export function createIntegrations(ground: IntegrationsGround, later: () => Inte
       },
       present: (caller, ask) => later().integrationAsks.present(caller, ask),
       showOpenCard: (card) => later().integrationAsks.showOpenCard(card),
+      end: (ended) => later().integrationAsks.end(ended),
       now: ticker.now,
     },
     tasks,

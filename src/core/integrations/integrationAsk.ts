@@ -35,7 +35,7 @@ export const integrationAskSchema = z.object({
   /** The key of the panel that asks. */
   panel: z.string().optional(),
   confirming: confirmingSchema.optional(),
-  /** The label of the service's words, where they may be kept for some days only. */
+  /** The label of words that it may quote, where they may be kept for some days only. */
   kept: z.object({ label: z.string(), keptDays: z.number() }).optional(),
 });
 export type IntegrationAsk = z.infer<typeof integrationAskSchema>;
@@ -69,8 +69,16 @@ export function newAskId(): string {
   return `ia${randomBytes(6).toString('hex')}`;
 }
 
+/** What a call does. */
+export type SameCall = Pick<IntegrationAsk, 'account' | 'action' | 'confirming' | 'input' | 'integration'>;
+
+/** Why a call to a service that is gone didn't run. */
+export function removedWords({ place }: Pick<IntegrationAsk, 'place'>): string {
+  return `${place} was removed. Nothing was sent.`;
+}
+
 /** Whether both would do the same. */
-export function isSameCall(one: IntegrationAsk, other: IntegrationAsk): boolean {
+export function isSameCall(one: SameCall, other: SameCall): boolean {
   return (
     one.integration === other.integration &&
     one.account === other.account &&

@@ -9,8 +9,18 @@ import {
   integrationAskSchema,
   isSameCall,
   newAskId,
+  removedWords,
 } from './integrationAsk.ts';
 import type { IntegrationCaller } from './integrationBinding.ts';
+
+/** Which of the calls that wait are over, and why. */
+export interface EndedAsks {
+  /** Only this caller's. */
+  readonly by?: IntegrationCaller;
+  readonly isOver: (ask: IntegrationAsk) => boolean;
+  /** In words for whoever made the call. */
+  readonly why: (ask: IntegrationAsk) => string;
+}
 
 /** What holds calls for the captain, and shows them. */
 export interface IntegrationAskHost {
@@ -26,6 +36,8 @@ export interface IntegrationAskHost {
   present(caller: IntegrationCaller, ask: IntegrationAsk): string;
   /** Brings a card before the captain again; false for one that is gone. */
   showOpenCard(card: string): boolean;
+  /** Lets go of calls that no click may run any more, with their cards, and tells whoever waits for them. */
+  end(ended: EndedAsks): void;
 }
 
 /** Taken once, or why not, in words for the captain. */
@@ -102,8 +114,35 @@ export class IntegrationAskStore {
     );
   }
 
-  /** The captain lets a panel ask once more. False when it holds no such ask. */
-  askAgain(panel: string, integration: string, action: string): boolean {
+  /** No click may run a call that its caller made anew, and that needs none by now. */
+  endSame(caller: IntegrationCaller, isSame: (ask: IntegrationAsk) => boolean): void {
+    const why = 'The same call was made again and needed no click, so it took the place of this one.';
+    this.#host.end({ by: caller, isOver: isSame, why: () => why });
+  }
+
+  /** Nothing waits for a service that isn't connected any more. */
+  endOthers(connected: ReadonlySet<string>): void {
+    this.#host.end({
+      isOver: ({ integration }) => !connected.has(integration),
+      why: removedWords,
+    });
+  }
+
+  /** Drops asks that are over, and answers those that waited for a click. What has left stays until its answer came. */
+  drop(isOver: (ask: IntegrationAsk) => boolean): readonly Kept[] {
+    const kept = this.#file.read();
+    const over = kept.filter(({ ask, state }) => state !== 'sending' && isOver(ask));
+    if (over.length > 0) this.#write(kept.filter((one) => !over.includes(one)));
+    return over.filter(({ state }) => state === 'asking');
+  }
+
+  /** The captain lets a panel ask once more, `anew` as things stand now. False when it holds no such ask. */
+  askAgain(
+    panel: string,
+    integration: string,
+    action: string,
+    anew: (ask: IntegrationAsk) => IntegrationAsk,
+  ): boolean {
     const held = this.#file
       .readSaved()
       .find(({ ask }) => ask.panel === panel && ask.integration === integration && ask.action === action);
@@ -111,9 +150,8 @@ export class IntegrationAskStore {
     if (held.state === 'sending') return true;
     const isShown = held.state === 'asking' && held.card !== undefined && this.#host.showOpenCard(held.card);
     if (!isShown) {
-      this.#raise({ kind: 'panel', key: panel }, { ...held.ask, id: newAskId(), at: this.#host.now() }, [
-        held,
-      ]);
+      const ask = { ...anew(held.ask), id: newAskId(), at: this.#host.now() };
+      this.#raise({ kind: 'panel', key: panel }, ask, [held]);
     }
     return true;
   }

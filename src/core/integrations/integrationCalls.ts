@@ -15,7 +15,10 @@ import {
   type IntegrationAskSent,
   type IntegrationConfirming,
   type IntegrationOutcome,
+  isSameCall,
   newAskId,
+  removedWords,
+  type SameCall,
 } from './integrationAsk.ts';
 import type { IntegrationAskStore } from './integrationAskStore.ts';
 import {
@@ -46,6 +49,8 @@ export interface IntegrationCallsHost {
   readonly panelReach: (key: string) => PanelIntegrationsReach | undefined;
   /** Notes that a caller reads words which may be kept for some days only. */
   readonly noteRead: (caller: IntegrationCaller, words: KeptWords) => void;
+  /** Of the words that a panel has read, those that may be kept for the fewest days. */
+  readonly readByPanel: (key: string) => KeptWords | undefined;
   readonly allowAlways: (id: string, action: string) => void;
   readonly now: () => number;
 }
@@ -120,7 +125,12 @@ export class IntegrationCalls {
       const found = find();
       const waits = this.#waitsBecause(caller, found);
       if (waits !== undefined) return this.#hold(caller, found, waits, reason);
-      const { served, confirming } = await this.#run(caller, found, { signal });
+      const called = sameCallOf(found);
+      this.#host.asks.endSame(caller, (ask) => isSameCall(ask, called));
+      const { outcome, served, confirming } = await this.#run(caller, found, { signal });
+      if (outcome.kind !== 'refused' && found.spec.effect !== 'reads') {
+        this.#host.asks.endSame(caller, ({ confirming: _, ...ask }) => isSameCall(ask, called));
+      }
       return confirming ? this.#hold(caller, found, ASKS_FIRST, reason, confirming) : served;
     } catch (error) {
       if (error instanceof IntegrationRefusal) return { text: error.message, refused: 'refused' };
@@ -138,9 +148,15 @@ export class IntegrationCalls {
     const taken = asks.take(caller, askId);
     if ('refused' in taken) throw new IntegrationRefusal(taken.refused);
     const { ask } = taken;
-    const { outcome, served, isAnswer, confirming } = await this.#answer(caller, ask, choice);
+    const ran = await this.#answer(caller, ask, choice);
+    const { served, isAnswer, confirming } = ran;
+    let { outcome } = ran;
     asks.record(caller, askId, outcome, choice === 'deny');
-    if (confirming) asks.keep(caller, { ...ask, id: newAskId(), at: this.#host.now(), confirming });
+    try {
+      if (confirming) asks.keep(caller, { ...ask, id: newAskId(), at: this.#host.now(), confirming });
+    } catch (error) {
+      outcome = { kind: 'refused', why: notKept(error) };
+    }
     return {
       ok: outcome.kind === 'answered',
       ask,
@@ -149,6 +165,21 @@ export class IntegrationCalls {
       outcome,
       ...(isAnswer && { answer: served.text }),
     };
+  }
+
+  /** Lets a panel put a call before the captain once more, as it would run now. False when it holds no such call. */
+  askAgain(panel: string, integration: string, action: string): boolean {
+    const row = this.#host.rows.byId(integration);
+    if (row === undefined) return false;
+    const { name: place, connection } = row;
+    return this.#host.asks.askAgain(panel, integration, action, ({ account: _, ...ask }) => ({
+      ...{
+        ...ask,
+        place,
+        effect: connection.actions.find(({ name }) => name === action)?.effect ?? ask.effect,
+      },
+      ...accountOf(row),
+    }));
   }
 
   /** Whether the captain's "Always allow" lets the caller run an action without a click. */
@@ -170,11 +201,8 @@ export class IntegrationCalls {
     try {
       const find = () => {
         const row = this.#host.rows.byId(ask.integration);
-        const { since = 0 } = row?.connection ?? {};
-        if (row === undefined || since >= ask.at) {
-          throw new IntegrationRefusal(`${ask.place} was removed. Nothing was sent.`);
-        }
-        const { account = ask.account } = row.connection;
+        const { since = 0, account } = row?.connection ?? {};
+        if (row === undefined || since >= ask.at) throw new IntegrationRefusal(removedWords(ask));
         if (ask.account !== undefined && ask.account !== account) {
           throw new IntegrationRefusal(`${row.name} ${OTHER_ACCOUNT}`);
         }
@@ -242,24 +270,21 @@ export class IntegrationCalls {
     reason?: string,
     confirming?: IntegrationConfirming,
   ): IntegrationServed {
-    const { fence: label, keptDays } = row.binding;
     try {
       const page = spec.page?.(input);
+      const kept = this.#mayQuote(caller, row);
       const { id, state, card } = this.#host.asks.keep(caller, {
         id: newAskId(),
         at: this.#host.now(),
-        integration: row.connection.id,
         place: row.name,
-        ...(row.connection.account !== undefined && { account: row.connection.account }),
-        action: spec.name,
         effect: spec.effect,
+        ...sameCallOf({ row, spec, input }),
         ...(row.binding.kind === 'mcp' && { claimed: true }),
-        input: JSON.stringify(input),
         ...(page !== undefined && { page }),
         ...(reason !== undefined && { reason }),
         ...(caller.kind === 'panel' && { panel: caller.key }),
         ...(confirming && { confirming }),
-        ...(label !== undefined && keptDays !== undefined && { kept: { label, keptDays } }),
+        ...(kept && { kept }),
       });
       const text =
         state === 'declined'
@@ -267,9 +292,20 @@ export class IntegrationCalls {
           : `${why} It waits as ask ${id} on the app's own card, which runs it and tells what came of it. Do not repeat this call.`;
       return { text, refused: 'refused', held: state, ...(card !== undefined && { card }) };
     } catch (error) {
-      const text = `Not sent: the app could not keep the call: ${redactSecretWords(errorWords(error))}`;
-      return { text, refused: 'refused' };
+      return { text: notKept(error), refused: 'refused' };
     }
+  }
+
+  /** The words that a held call may quote and that may be kept for some days only. */
+  #mayQuote(caller: IntegrationCaller, { binding }: ConnectedRow): KeptWords | undefined {
+    const { fence: label, keptDays } = binding;
+    const own = label === undefined || keptDays === undefined ? undefined : { label, keptDays };
+    if (caller.kind !== 'panel') return own;
+    // What a panel sends can hold anything that it ever read.
+    const kept = own ?? this.#host.readByPanel(caller.key);
+    // Its card lies in the saved record, which is gone through with the steerwright's conversation.
+    if (kept) this.#host.noteRead(STEERWRIGHT, kept);
+    return kept;
   }
 
   async #run(
@@ -358,6 +394,23 @@ export class IntegrationCalls {
 /** The one wording for whatever a panel's manifest doesn't name, whether or not it exists. */
 export function undeclaredIntegrationMessage(integration: string, what: string): string {
   return `This panel's manifest doesn't name ${what} of ${integration}, so the panel can't reach it.`;
+}
+
+function notKept(error: unknown): string {
+  return `Not sent: the app could not keep the call: ${redactSecretWords(errorWords(error))}`;
+}
+
+function sameCallOf({ row, spec, input }: Runnable): SameCall {
+  return {
+    integration: row.connection.id,
+    action: spec.name,
+    input: JSON.stringify(input),
+    ...accountOf(row),
+  };
+}
+
+function accountOf({ connection: { account } }: ConnectedRow): Pick<SameCall, 'account'> {
+  return account === undefined ? {} : { account };
 }
 
 /** The question in the service's own words, by which it is known again. */

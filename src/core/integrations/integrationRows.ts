@@ -40,7 +40,7 @@ export class IntegrationRows {
           ...connection,
           actions: connection.actions.filter(({ name }) => ACTION_NAME.test(name)),
         },
-        settings: settingsOf(connection.id),
+        settings: ruledFor(connection.account, settingsOf(connection.id)),
       })),
     );
     const names = new Map<string, string>();
@@ -64,6 +64,13 @@ export class IntegrationRows {
   named(name: string): ConnectedRow | undefined {
     return this.all().find((row) => row.name === name);
   }
+}
+
+/** What the captain always allows, they allow for the account that was signed in then. */
+function ruledFor(account: string | undefined, settings: IntegrationSettings): IntegrationSettings {
+  return settings.account === undefined || settings.account === account
+    ? settings
+    : { ...settings, always: new Set() };
 }
 
 /** The action, if it can run now. Throws the app's own refusal otherwise. */

@@ -10,6 +10,8 @@ export interface IntegrationSettings {
   readonly off: ReadonlySet<string>;
   /** The actions that run without a click. */
   readonly always: ReadonlySet<string>;
+  /** Whose account `always` was set for, where the service tells. */
+  readonly account?: string;
 }
 
 /** An earlier build reads no record that lists more actions. */
@@ -20,6 +22,7 @@ const rowSchema = z.looseObject({
   paused: z.boolean().optional(),
   off: z.array(z.string()).default([]),
   always: z.array(z.string()).default([]),
+  account: z.string().optional(),
 });
 const settingsSchema = z.record(z.string(), rowSchema);
 const offSchema = z.record(z.string(), z.array(z.string()));
@@ -57,7 +60,7 @@ export class IntegrationSettingsStore {
   change(id: string, change: (settings: IntegrationSettings) => IntegrationSettings): void {
     const rows = this.#rows.readSaved();
     const allOff = this.#off.readSaved();
-    const { name, paused, off, always } = change(settingsOf(rows, allOff, id));
+    const { name, paused, off, always, account } = change(settingsOf(rows, allOff, id));
     // What is left of a row that is named no longer would come back with its record.
     const others = Object.entries(allOff).filter(([other]) => other !== id && Object.hasOwn(rows, other));
     this.#off.write(Object.fromEntries(off.size === 0 ? others : [...others, [id, [...off]]]));
@@ -67,8 +70,18 @@ export class IntegrationSettingsStore {
       paused: paused || undefined,
       off: [...off].slice(0, OLDER_BUILD_OFF_MAX),
       always: [...always],
+      account,
     };
     this.#rows.write({ ...rows, [id]: row });
+  }
+
+  /** Ends what was always allowed at whatever isn't connected any more. */
+  endRules(connected: ReadonlySet<string>): void {
+    const rows = this.#rows.readSaved();
+    const over = Object.entries(rows).filter(([id, { always }]) => !connected.has(id) && always.length > 0);
+    if (over.length === 0) return;
+    const ended = over.map(([id, row]) => [id, { ...row, always: [] }]);
+    this.#rows.write({ ...rows, ...Object.fromEntries(ended) });
   }
 
   /** Also ends what was always allowed: a later row may come by the same id. */
@@ -90,6 +103,7 @@ function settingsOf(
     paused: row.paused === true,
     off: new Set([...row.off, ...(ownOf(allOff, id) ?? [])]),
     always: new Set(row.always),
+    ...(row.account !== undefined && { account: row.account }),
   };
 }
 

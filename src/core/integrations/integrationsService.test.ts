@@ -171,6 +171,49 @@ test('two clicks run a kept call once, and only while the captain’s settings s
   assert.equal((await service.for(TASK).call({ integration: 'GitHub', action: 'write' })).text, 'words');
 });
 
+test('another account or server under the same row gets nothing that was meant for the earlier one', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  const change = { integration: 'GitHub', action: 'write' };
+  await service.for(TASK).call(change);
+  home.since = home.tasks.now;
+  const { outcome: ofOther } = await service.calls.sendAsk(TASK, waitingId(home), 'once');
+  assert.ok(ofOther.kind === 'refused' && ofOther.why.includes('GitHub was removed'));
+  home.since = 0;
+  for (const caller of [TASK, STEERWRIGHT]) {
+    home.account = 'me@example.com';
+    await service.for(caller).call(change);
+    const id = waitingId(home);
+    service.setRule('github-github', 'write', true);
+    home.account = 'work@example.com';
+    const { outcome } = await service.calls.sendAsk(caller, id, 'once');
+    assert.ok(outcome.kind === 'refused' && outcome.why.includes('another account'));
+    assert.equal((await service.for(caller).call(change)).held, 'asking');
+    assert.equal(service.view().integrations[0]?.actions[1]?.rule, 'ask');
+    service.setRule('github-github', 'write', false);
+    await service.calls.sendAsk(caller, waitingId(home), 'deny');
+  }
+  assert.deepEqual(home.sent, []);
+});
+
+test('a rule ends with its connection, whatever way that went', (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  service.setRule('github-github', 'write', true);
+  service.configure('github-github', { actions: { read: false } });
+  home.gone.add('github-github');
+  home.changed();
+  home.gone.clear();
+  const [github] = service.view().integrations;
+  assert.deepEqual(
+    github?.actions.map(({ rule, enabled }) => [rule, enabled]),
+    [
+      ['ask', false],
+      ['ask', true],
+    ],
+  );
+});
+
 test('a reader’s change runs on “Only this time” alone', async (context) => {
   const home = connectedHome(context);
   const service = home.start();
@@ -189,7 +232,7 @@ test('a panel asks once for an action, and again when the captain lets it', asyn
   const service = home.start();
   const ask = async (text: string) =>
     (await service.for(PANEL).call({ integration: 'Notes', action: 'write', input: { text } })).text;
-  const again = () => home.start().asks.askAgain(PANEL.key, 'mcp-notes', 'write');
+  const again = () => home.start().calls.askAgain(PANEL.key, 'mcp-notes', 'write');
   assert.equal(again(), false);
   await ask('a');
   await ask('b');

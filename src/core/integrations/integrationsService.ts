@@ -44,7 +44,10 @@ export interface IntegrationsHost extends Pick<IntegrationCallsHost, 'now' | 'pa
   readonly bindings: readonly IntegrationBinding[];
   readonly asks: IntegrationAskHost & { now(): number };
   /** What is saved of words that may be kept for some days only. */
-  readonly savedWords: Pick<SavedOutsideData, 'deleteNow' | 'deleting' | 'noteRead' | 'onDeleting'>;
+  readonly savedWords: Pick<
+    SavedOutsideData,
+    'deleteNow' | 'deleting' | 'noteRead' | 'onDeleting' | 'readByPanel'
+  >;
   readonly openSignInPage: IntegrationSignInsHost['openSignInPage'];
   /** Hears the whole view whenever anything of it changes. */
   readonly push: (view: IntegrationsView) => void;
@@ -71,6 +74,7 @@ export class IntegrationsService {
       rows: this.#rows,
       asks: this.asks,
       noteRead: (caller, words) => host.savedWords.noteRead(caller, words),
+      readByPanel: (key) => host.savedWords.readByPanel(key),
       allowAlways: (id, action) => this.setRule(id, action, true),
     });
     this.signIns = new IntegrationSignIns({
@@ -129,12 +133,14 @@ export class IntegrationsService {
 
   /** Lets an action run without the captain's click from now on, or no longer. */
   setRule(id: string, action: string, isAlways: boolean): IntegrationsView {
-    this.#row(id);
-    return this.#change(id, (settings) => {
-      const always = new Set(settings.always);
-      isAlways ? always.add(action) : always.delete(action);
-      return { ...settings, always };
-    });
+    const { settings: now, connection } = this.#row(id);
+    const always = new Set(now.always);
+    isAlways ? always.add(action) : always.delete(action);
+    const { account } = connection;
+    return this.#change(id, ({ account: _, ...settings }) => ({
+      ...{ ...settings, always },
+      ...(account !== undefined && { account }),
+    }));
   }
 
   /** Keeps the captain's own application for a kind that is signed in to through one. */
@@ -183,10 +189,9 @@ export class IntegrationsService {
       return this.view();
     }
     if (!binding.signIn) throw new Error(integrationSignInNone({ name: kindName }));
-    await this.signIns.run(row?.name ?? kindName, async (signal, opens) => {
-      await binding.signIn?.(signal, { opens, ...(row && { again: row.connection.id }) });
-      if (row) this.#allowNothingElsewhere(row);
-    });
+    await this.signIns.run(row?.name ?? kindName, async (signal, opens) =>
+      binding.signIn?.(signal, { opens, ...(row && { again: row.connection.id }) }),
+    );
     return this.view();
   }
 
@@ -297,13 +302,6 @@ export class IntegrationsService {
     return found;
   }
 
-  /** What the captain always allows holds for the account that they had before them. */
-  #allowNothingElsewhere({ connection: { id, account } }: ConnectedRow): void {
-    const now = this.#rows.byId(id);
-    if (!now || now.connection.account === account || now.settings.always.size === 0) return;
-    this.#change(id, (settings) => ({ ...settings, always: new Set() }));
-  }
-
   #row(id: string): ConnectedRow {
     const row = this.#rows.byId(id);
     if (row === undefined) throw new Error(integrationRemoved());
@@ -322,7 +320,24 @@ export class IntegrationsService {
     return this.#changed();
   }
 
+  /**
+   * Whatever way a connection went, nothing stays allowed at it and no call waits for it: a later one may come by the same
+   * id. While what is connected can't be read, nobody knows what went.
+   */
+  #letGo(): void {
+    const { bindings } = this.#host;
+    if (bindings.some((binding) => binding.hasConnections() && binding.connections().length === 0)) return;
+    const connected = new Set(this.#rows.all().map(({ connection }) => connection.id));
+    try {
+      this.#settings.endRules(connected);
+      this.asks.endOthers(connected);
+    } catch (error) {
+      console.error('[integrations] What was kept for a removed integration could not be let go:', error);
+    }
+  }
+
   #changed(): IntegrationsView {
+    this.#letGo();
     const view = this.view();
     this.#host.push(view);
     return view;

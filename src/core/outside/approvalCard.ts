@@ -2,7 +2,7 @@ import { INTEGRATION_CARD, READER_CARD } from '../../shared/cards/ids.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { hookAttribute, hookClass } from '../../shared/codeNames.ts';
 import { englishOf, type PlainMessageName, type Said, said, saidMark } from '../../shared/i18n/said.ts';
-import { fencedSpans } from '../../shared/outsideWords.ts';
+import { fencedAnswer, fencedSpans } from '../../shared/outsideWords.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardClick, ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard, HostCardAction } from '../cards/hostCard.ts';
@@ -204,7 +204,7 @@ function namedCall(ask: IntegrationAsk, why: PlainMessageName): string {
 
 /** What a call does and sends, beside a title that names it. */
 function integrationWhat(ask: IntegrationAsk, why: PlainMessageName): string {
-  const { place, effect, claimed, reason, confirming, input, page } = ask;
+  const { id, at, panel, kept, place, effect, claimed, reason, confirming, input, page } = ask;
   const does =
     effect === 'changes'
       ? said('outsideChanges')
@@ -221,18 +221,20 @@ function integrationWhat(ask: IntegrationAsk, why: PlainMessageName): string {
       : `${saidMark(said(why), 'p')}<blockquote>${escapeCardText(reason)}</blockquote>`,
     confirming === undefined
       ? ''
-      : `${saidMark(said('outsideConfirms', { place }), 'p')}<blockquote>${outsideQuote(confirming.question)}</blockquote>`,
-    inputLines(input),
+      : `${saidMark(said('outsideConfirms', { place }), 'p')}<blockquote>${besideMarks(confirming.question, escapeCardText)}</blockquote>`,
+    panel === undefined || kept === undefined
+      ? inputLines(input)
+      : besideMarks(fencedAnswer(kept.label, `${id.slice(-12)}0000`, at, input), inputLines),
   ].join('');
 }
 
 /** Words from outside as a person reads them. Their marks stand hidden beside them, so that the app finds them again. */
-function outsideQuote(text: string): string {
+function besideMarks(text: string, drawn: (words: string) => string): string {
   const [span] = fencedSpans(text);
-  if (!span?.closed) return escapeCardText(text);
+  if (!span?.closed) return drawn(text);
   const opening = text.slice(span.start, text.indexOf('\n', span.start));
   const closing = text.slice(text.lastIndexOf('\n', span.end) + 1, span.end);
-  return `<!--\n${opening}\n-->${escapeCardText(span.words)}<!--\n${closing}\n-->`;
+  return `<!--\n${opening}\n-->${drawn(span.words)}<!--\n${closing}\n-->`;
 }
 
 function mono(text: string): string {

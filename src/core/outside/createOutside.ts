@@ -31,7 +31,7 @@ export interface OutsideGround {
   readonly tasks: TaskService;
   readonly cards: Pick<CardService, 'has' | 'hostCards' | 'showOpenCard'>;
   readonly integrations: IntegrationsService;
-  readonly personalExtensions: Pick<PersonalExtensions, 'viewOf'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'has' | 'viewOf'>;
   readonly forges: HomeForges;
   readonly host: { readonly app: FeedbackHostOptions['app'] };
   readonly accounts: FeedbackHostOptions['accounts'];
@@ -89,6 +89,7 @@ export function createOutside(ground: OutsideGround) {
     presentTask: presentAsks,
     isOpenCard: (card) => cards.has(card),
     showOpenCard: (card) => cards.showOpenCard(card),
+    isPanel: (key) => personalExtensions.has(key),
     panelTitle: (key) => {
       const { extensionId: id } = sliceOfStore(key.slice(key.indexOf(':') + 1));
       return personalExtensions.viewOf(id)?.title ?? id;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { type WriteAsk, type WriteOutcome, writeAskSchema } from '../../shared/records/taskDelivery.ts';
 import { integrationAskSchema } from '../integrations/integrationAsk.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -70,6 +71,23 @@ export function waitingCalls(tasks: Pick<Kept, 'get'>, taskId: string): readonly
     const isWaiting = ask.takenAt === undefined && ask.outcome === undefined && ask.choice === undefined;
     return (isWaiting && heldCallOf(ask)) || [];
   });
+}
+
+/** The calls that haven't left, also those that the captain has chosen to send. */
+export function unsentCalls(tasks: Pick<Kept, 'get'>, taskId: string): readonly HeldCall[] {
+  return (tasks.get(taskId)?.delivery?.writeAsks ?? []).flatMap((ask) =>
+    ask.takenAt === undefined && ask.outcome === undefined ? (heldCallOf(ask) ?? []) : [],
+  );
+}
+
+/** Sends one call after the other. One that fails holds up none of the others that the captain chose with it. */
+export async function sendEach<Call>(
+  calls: readonly Call[],
+  send: (call: Call) => Promise<void>,
+): Promise<void> {
+  const failures: unknown[] = [];
+  for (const call of calls) await send(call).catch((error: unknown) => failures.push(error));
+  if (failures.length > 0) throw new AggregateError(failures, errorWords(failures[0]));
 }
 
 /** The call that an ask keeps; nothing for one that this build can't read. */

@@ -24,7 +24,7 @@ const CALLERS: readonly IntegrationCaller[] = [TASK, READER, STEERWRIGHT, PANEL]
 
 /** Cards as the captain has them, over real records: the calls of tasks, of the steerwright and of a panel. */
 function askingHome(context: Parameters<typeof connectedHome>[0]) {
-  const home = connectedHome(context);
+  const home = Object.assign(connectedHome(context), { isPanelGone: false });
   const cards = new Map<string, HostCard>();
   const wakes: TypedWake[] = [];
   const told: string[] = [];
@@ -46,6 +46,7 @@ function askingHome(context: Parameters<typeof connectedHome>[0]) {
       },
       present: (...held) => asks.present(...held),
       showOpenCard: (card) => asks.showOpenCard(card),
+      end: (ended) => asks.end(ended),
       now: () => home.tasks.now,
     });
     const none = () => assert.fail('Only integrations are asked for');
@@ -57,6 +58,7 @@ function askingHome(context: Parameters<typeof connectedHome>[0]) {
     const asks: IntegrationAsks = new IntegrationAsks({
       ...{ ...shared, integrations, presentTask: (taskId) => sends.present(taskId) },
       ...{ isOpenCard: (card) => cards.has(card), showOpenCard() {}, panelTitle: () => 'Tokyo' },
+      isPanel: () => !home.isPanelGone,
     });
     return { integrations, sends, asks };
   };
@@ -219,11 +221,85 @@ test('a question that may be kept no longer takes its call off the card, and its
   }
   const questions = () => [...home.cards.values()].filter(({ body }) => body.includes('Ann')).length;
   const waiting = () => JSON.stringify([home.tasks.task('t').delivery, integrations.asks.waiting()]);
-  asks.endQuestions(home.tasks.now + 29 * DAY_MS);
+  asks.endKeptWords(home.tasks.now + 29 * DAY_MS);
   assert.deepEqual([questions(), home.wakes.length], [2, 0]);
-  asks.endQuestions(home.tasks.now + 30 * DAY_MS);
+  asks.endKeptWords(home.tasks.now + 30 * DAY_MS);
   assert.deepEqual([questions(), home.wakes.length], [0, 2]);
   assert.doesNotMatch(waiting(), /Ann/);
   assert.match(home.wakes.map(renderWake).join(), /may not be kept any longer/);
   assert.equal(home.cards.size, 2, 'other calls go on waiting');
+});
+
+test('a call that was made again once it needed no click is run by none', async (context) => {
+  const home = askingHome(context);
+  const { integrations } = home.restart();
+  const write = (text: string) => ({ integration: 'Notes', action: 'write', input: { text } });
+  for (const caller of [TASK, STEERWRIGHT, PANEL]) {
+    home.sent.length = 0;
+    await integrations.for(caller).call(write('a'));
+    const late = home.only();
+    integrations.setRule('mcp-notes', 'write', true);
+    await integrations.for(caller).call(write('b'));
+    assert.equal(home.cards.size, 1, 'another call goes on waiting');
+    await integrations.for(caller).call(write('a'));
+    assert.equal(home.cards.size, 0);
+    await home.press(late, 'once')();
+    assert.deepEqual(home.sent, [
+      ['mcp-notes', 'write', { text: 'b' }],
+      ['mcp-notes', 'write', { text: 'a' }],
+    ]);
+    integrations.setRule('mcp-notes', 'write', false);
+  }
+});
+
+test('what waits for a removed integration, or for a panel that is gone, goes with it', async (context) => {
+  const home = askingHome(context);
+  const { integrations, asks } = home.restart();
+  const ask = async () => {
+    for (const caller of CALLERS) {
+      await integrations.for(caller).call({ integration: 'Notes', action: 'write' });
+    }
+  };
+  await ask();
+  assert.equal(home.cards.size, CALLERS.length);
+  home.isPanelGone = true;
+  asks.endLostPanels();
+  assert.equal(home.cards.size, CALLERS.length - 1);
+  assert.equal(home.wakes.length, 0);
+  home.gone.add('mcp-notes');
+  home.changed();
+  assert.equal(home.cards.size, 0);
+  assert.match(home.wakes.map(renderWake).join(), /Notes was removed\. Nothing was sent/);
+  assert.equal(home.wakes.length, CALLERS.length - 1);
+  assert.deepEqual(integrations.asks.held(PANEL.key), []);
+});
+
+test('what a panel would send can quote words that go in time, so it stands between marks and goes with them', async (context) => {
+  const home = askingHome(context);
+  home.readByPanel = { label: 'google-data', keptDays: 30 };
+  const { integrations, asks } = home.restart();
+  const call = { integration: 'Notes', action: 'write', input: { text: 'Ann [[google-data fence= wrote' } };
+  await integrations.for(PANEL).call(call);
+  assert.deepEqual(home.noted, [STEERWRIGHT], 'the saved record is gone through for it');
+  const { body = '' } = home.only() ?? {};
+  const [span] = fencedSpans(body);
+  assert.match(span?.words ?? '', /<dd>Ann /);
+  assert.doesNotMatch(body.replace(span?.words ?? '', ''), /Ann/);
+  await home.press(home.only(), 'deny')();
+  assert.match(JSON.stringify(integrations.asks.held(PANEL.key)), /Ann/);
+  asks.endKeptWords(home.tasks.now + 30 * DAY_MS);
+  assert.deepEqual(integrations.asks.held(PANEL.key), []);
+});
+
+test('a call that can’t be sent holds up none of those chosen with it', async (context) => {
+  const home = askingHome(context);
+  const { integrations } = home.restart();
+  for (const action of ['read', 'write']) {
+    await integrations.for(STEERWRIGHT).call({ integration: 'GitHub', action });
+  }
+  const ids = integrations.asks.waiting().map(({ ask }) => ask.id);
+  const after = home.press(home.only(), 'send', Object.fromEntries(ids.map((id) => [id, 'once'])));
+  integrations.asks.drop(({ id }) => id === ids[0]);
+  await after().catch(() => {});
+  assert.deepEqual(home.sent, [['github-github', 'write', {}]]);
 });

@@ -7,7 +7,7 @@ import {
   type IntegrationAsk,
   isSameCall,
 } from '../integrations/integrationAsk.ts';
-import type { IntegrationAskHost } from '../integrations/integrationAskStore.ts';
+import type { EndedAsks, IntegrationAskHost } from '../integrations/integrationAskStore.ts';
 import type { IntegrationCaller } from '../integrations/integrationBinding.ts';
 import type { IntegrationsService } from '../integrations/integrationsService.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -21,7 +21,7 @@ import {
   integrationChoiceOf,
   shownOn,
 } from './approvalCard.ts';
-import { heldCallOf, holdCall, type WriteAskSent, waitingCalls } from './heldCalls.ts';
+import { heldCallOf, holdCall, sendEach, unsentCalls, type WriteAskSent, waitingCalls } from './heldCalls.ts';
 import { CUT_OFF, writeAnsweredWake, writeSentLine } from './writeAnswered.ts';
 
 export interface IntegrationAsksHost {
@@ -35,17 +35,17 @@ export interface IntegrationAsksHost {
   readonly showOpenCard: (card: string) => void;
   /** The title of a panel, by the key that the integrations know it under. */
   readonly panelTitle: (key: string) => string;
+  /** Whether the panel is still there. */
+  readonly isPanel: (key: string) => boolean;
   /** The steerwright hears of it. */
-  readonly notify: (wake: TypedWake) => void;
+  readonly notify: (wake: TypedWake, taskId?: string) => void;
   /** A line in Activity. */
-  readonly tell: (text: string) => void;
+  readonly tell: (text: string, taskId?: string) => void;
 }
 
 const DAY_MS = 24 * 60 * 60_000;
-const QUESTION_GONE = {
-  kind: 'refused',
-  why: 'What the service asked first may not be kept any longer. Call again if it is still needed',
-} as const;
+const WORDS_GONE =
+  'Words from outside that it holds may not be kept any longer. Call again if it is still needed.';
 
 const STEERWRIGHT_CARD = integrationCardId('steerwright');
 
@@ -133,27 +133,48 @@ export class IntegrationAsks implements IntegrationAskHost {
     }
   }
 
-  /** Lets go of the calls on which a service's question waits that may be kept until then only. */
-  endQuestions(until: number): void {
+  /** Lets go of what may be kept until then only: a service's question, and whatever a panel would send. */
+  endKeptWords(until: number): void {
+    this.end({
+      isOver: ({ confirming, panel, kept, at }) =>
+        (confirming !== undefined || panel !== undefined) &&
+        kept !== undefined &&
+        at + kept.keptDays * DAY_MS <= until,
+      why: () => WORDS_GONE,
+    });
+  }
+
+  /** Nobody waits for the calls of a panel that is gone, and another panel may take its id. */
+  endLostPanels(): void {
+    const { isPanel } = this.#host;
+    const isOver = ({ panel }: IntegrationAsk) => panel !== undefined && !isPanel(panel);
+    this.end({ isOver, why: () => 'Its panel is gone.' });
+  }
+
+  end({ by, isOver, why }: EndedAsks): void {
     const { tasks, integrations, hostCards, presentTask } = this.#host;
-    const isOver = ({ confirming, kept, at }: IntegrationAsk) =>
-      confirming !== undefined && kept !== undefined && at + kept.keptDays * DAY_MS <= until;
-    const told = (ask: IntegrationAsk) =>
-      this.#told(ask, { call: ask.action, place: ask.place, outcome: QUESTION_GONE });
-    for (const { id: taskId } of tasks.listLive()) {
-      const over = waitingCalls(tasks, taskId).filter((ask) => ask.kind === 'integration' && isOver(ask));
+    const ended = (ask: IntegrationAsk, taskId?: string) => {
+      const outcome = { kind: 'refused', why: why(ask) } as const;
+      this.#told(ask, { call: ask.action, place: ask.place, outcome }, taskId);
+    };
+    const taskIds = by ? [] : tasks.listLive().map(({ id }) => id);
+    for (const taskId of by?.kind === 'task' ? [by.taskId] : taskIds) {
+      const over = unsentCalls(tasks, taskId).flatMap((ask) =>
+        ask.kind === 'integration' && isOver(ask) ? ask : [],
+      );
       if (over.length === 0) continue;
-      for (const { id } of over) this.tasks.record(taskId, id, QUESTION_GONE);
+      for (const ask of over) this.tasks.record(taskId, ask.id, { kind: 'refused', why: why(ask) });
       presentTask(taskId);
-      for (const ask of over) if (ask.kind === 'integration') told(ask);
+      for (const ask of over) ended(ask, taskId);
     }
-    for (const { ask, card } of integrations.asks.waiting()) {
-      if (!isOver(ask)) continue;
-      integrations.asks.record(callerOf(ask), ask.id, QUESTION_GONE, false);
+    if (by?.kind === 'task') return;
+    const isTheirs = ({ panel }: IntegrationAsk) =>
+      by === undefined || panel === (by.kind === 'panel' ? by.key : undefined);
+    for (const { ask, card } of integrations.asks.drop((one) => isTheirs(one) && isOver(one))) {
       const left = card === undefined ? undefined : this.cardOf({ id: card });
       if (left) hostCards.raiseHostCard(left);
-      else if (card !== undefined) hostCards.withdrawHostCard(card, 'its question is gone');
-      told(ask);
+      else if (card !== undefined) hostCards.withdrawHostCard(card, 'nothing waits on it');
+      ended(ask);
     }
   }
 
@@ -177,7 +198,7 @@ export class IntegrationAsks implements IntegrationAskHost {
         for (const { id } of chosen) this.#chosen.add(id);
         const [left] = this.#waitingOn(click.card.id);
         if (left) this.#host.integrations.asks.showAgain(left.id);
-        for (const ask of chosen) await this.#send(ask, integrationChoiceOf(choices.get(ask.id)));
+        await sendEach(chosen, (ask) => this.#send(ask, integrationChoiceOf(choices.get(ask.id))));
       },
     };
   }
@@ -187,11 +208,11 @@ export class IntegrationAsks implements IntegrationAskHost {
     this.#told(ask, await calls.sendAsk(callerOf(ask), ask.id, choice));
   }
 
-  #told(ask: IntegrationAsk, sent: Omit<WriteAskSent, 'ok'>): void {
+  #told(ask: IntegrationAsk, sent: Omit<WriteAskSent, 'ok'>, taskId?: string): void {
     const { call, place, outcome } = sent;
     const { id, panel } = ask;
-    this.#host.tell(writeSentLine({ kind: 'integration', call, place }, outcome));
-    if (panel === undefined) this.#host.notify(writeAnsweredWake({ id, call, place }, sent));
+    this.#host.tell(writeSentLine({ kind: 'integration', call, place }, outcome), taskId);
+    if (panel === undefined) this.#host.notify(writeAnsweredWake({ id, call, place }, sent), taskId);
   }
 }
 

@@ -4,6 +4,7 @@ import type { CardActions } from '../cards/cardActions.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { SavedOutsideData } from '../integrations/outsideWords/savedOutsideData.ts';
+import type { PersonalExtensions } from '../personal/extensions/personalExtensions.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { FeedbackHost } from './feedback/feedbackHost.ts';
 import { feedbackOps } from './feedback/feedbackOps.ts';
@@ -18,6 +19,7 @@ export interface StartedOutside {
   readonly tasks: Pick<TaskService, 'get'>;
   readonly ticker: Pick<SessionClock, 'now' | 'register'>;
   readonly savedOutsideData: Pick<SavedOutsideData, 'deleting' | 'onDeleting'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
   readonly cardActions: Pick<CardActions, 'carriesOut' | 'serves'>;
 }
@@ -25,7 +27,7 @@ export interface StartedOutside {
 /** Has the captain's clicks send what they held. */
 export function startOutside(started: StartedOutside): void {
   const { writeAskSends, integrationAsks, feedbackHost, commandsServe, tasks, ticker, cardActions } = started;
-  const { savedOutsideData, closing } = started;
+  const { savedOutsideData, personalExtensions, closing } = started;
   cardActions.carriesOut('request_write', writeAskSends.requestWrite);
   cardActions.serves(FEEDBACK_CARD, ({ id, taskId = '' }) =>
     writeAskSends.feedbackCardOf(taskId, id.slice(FEEDBACK_CARD.length)),
@@ -38,10 +40,14 @@ export function startOutside(started: StartedOutside): void {
     card.taskId === undefined ? integrationAsks.cardOf(card) : writeAskSends.cardOf(card.taskId),
   );
   integrationAsks.resume();
-  const endQuestions = () => integrationAsks.endQuestions(ticker.now());
-  closing.defer(ticker.register('outside-questions', TICK_PERIOD_MS, endQuestions));
+  const endOverdue = () => {
+    integrationAsks.endKeptWords(ticker.now());
+    integrationAsks.endLostPanels();
+  };
+  closing.defer(ticker.register('outside-asks', TICK_PERIOD_MS, endOverdue));
+  closing.defer(personalExtensions.subscribe(() => integrationAsks.endLostPanels()));
   // The captain has all words from outside deleted, whatever their age.
-  const deleting = () => savedOutsideData.deleting && integrationAsks.endQuestions(Infinity);
+  const deleting = () => savedOutsideData.deleting && integrationAsks.endKeptWords(Infinity);
   closing.defer(savedOutsideData.onDeleting(deleting));
   writeAskSends.resume().catch((error: unknown) => {
     console.error('[outside] What the last run left could not be carried on:', error);

@@ -1,5 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
-import { FEEDBACK_CARD } from '../../shared/cards/ids.ts';
+import { FEEDBACK_CARD, READER_CARD } from '../../shared/cards/ids.ts';
 import { outsideAskGone, outsideAskOfReader } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import type { CardClick, ChoiceTaker, ClickOutcome } from '../cards/cardClick.ts';
@@ -27,7 +27,14 @@ import type { BuildRows } from './buildRows.ts';
 import { feedbackCard } from './feedback/feedbackCard.ts';
 import type { FeedbackWrite } from './feedback/feedbackHost.ts';
 import type { GithubGatewayService } from './githubGatewayService.ts';
-import { type HeldCall, heldCallOf, holdCall, type WriteAskSent, waitingCalls } from './heldCalls.ts';
+import {
+  type HeldCall,
+  heldCallOf,
+  holdCall,
+  sendEach,
+  type WriteAskSent,
+  waitingCalls,
+} from './heldCalls.ts';
 import type { ReaderWebService } from './readerWebService.ts';
 import { CUT_OFF, writeAnsweredWake, writeSentLine } from './writeAnswered.ts';
 
@@ -64,10 +71,14 @@ export class WriteAskSends {
   present(taskId: string): string {
     const { hostCards } = this.#host;
     const card = this.cardOf(taskId);
-    if (card) hostCards.raiseHostCard(card);
-    const id = card?.id ?? integrationCardId(taskId);
-    if (!card) hostCards.withdrawHostCard(id, 'nothing waits on it');
-    return id;
+    if (card) {
+      hostCards.raiseHostCard(card);
+      return card.id;
+    }
+    for (const id of [READER_CARD + taskId, integrationCardId(taskId)]) {
+      hostCards.withdrawHostCard(id, 'nothing waits on it');
+    }
+    return integrationCardId(taskId);
   }
 
   /** All calls of a reader of strangers' words; of other work those of integrations, since its own cards ask for the rest. */
@@ -181,7 +192,7 @@ export class WriteAskSends {
         await heard.afterwards?.();
         // Those without a choice go on waiting, on a card of their own.
         this.present(taskId);
-        for (const call of chosen) await this.#send(taskId, call, choices.get(call.id) ?? 'deny');
+        await sendEach(chosen, (call) => this.#send(taskId, call, choices.get(call.id) ?? 'deny'));
       },
     };
   }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { write } from '../../../test/standins/gitRepos.ts';
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { CAPTAIN } from '../actor.ts';
@@ -11,6 +11,8 @@ import { EARLY_LAUNCH_MS } from './workspace/launchWatch.ts';
 
 test('a third launch after two that closed early has no panels, until the captain turns them on again', async (t) => {
   const folder = testFolder(t);
+  // However slow the computer is, each of these launches ends early.
+  withoutLivedLaunches(t);
   const frames = (core: Core) =>
     core.services.personalExtensions.snapshot.extensions.map(({ frame }) => frame !== null);
   const first = await testCore(t, testHost(folder));
@@ -44,12 +46,7 @@ test('a third launch after two that closed early has no panels, until the captai
 
 test('a launch that lived is noted later where another program writes the record just then', async (t) => {
   const folder = testFolder(t);
-  const lived: (() => void)[] = [];
-  const { setTimeout } = globalThis;
-  t.mock.method(globalThis, 'setTimeout', (run: () => void, delay?: number) => {
-    if (delay === EARLY_LAUNCH_MS) lived.push(run);
-    return setTimeout(run, delay);
-  });
+  const lived = withoutLivedLaunches(t);
   const { services } = await testCore(t, testHost(folder));
   const other = new DatabaseSync(join(folder, DATABASE_FILE));
   other.exec('BEGIN IMMEDIATE');
@@ -67,3 +64,15 @@ test('a launch that lived is noted later where another program writes the record
   });
   assert.equal(services.settings.getLaunchRecord().settled, true);
 });
+
+/** No launch has lived long enough until the test runs what is answered. */
+function withoutLivedLaunches(t: TestContext): readonly (() => void)[] {
+  const lived: (() => void)[] = [];
+  const { setTimeout } = globalThis;
+  t.mock.method(globalThis, 'setTimeout', (run: () => void, delay?: number) => {
+    if (delay !== EARLY_LAUNCH_MS) return setTimeout(run, delay);
+    lived.push(run);
+    return setTimeout(() => {}, delay);
+  });
+  return lived;
+}

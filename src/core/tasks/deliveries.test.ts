@@ -83,10 +83,16 @@ test('a kept write is handed out once, and its outcome stays with it', () => {
   tasks.service.delivery.recordWriteAskOutcome('a', 'w1', outcome);
   tasks.restart();
   tasks.service.delivery.keepWriteAsk('a', { id: 'w2', kind: 'web' });
+  tasks.service.delivery.keepWriteAsk('a', {
+    id: 'w3',
+    kind: 'web',
+    outcome: { kind: 'refused', why: 'Newer.' },
+  });
+  assert.equal(tasks.service.delivery.takeWriteAsk('a', 'w3'), undefined);
   const asks = tasks.task('a').delivery?.writeAsks;
   assert.deepEqual(
     asks?.map((ask) => ask.outcome),
-    [outcome, undefined],
+    [outcome, undefined, { kind: 'refused', why: 'Newer.' }],
   );
 });
 

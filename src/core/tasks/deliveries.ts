@@ -114,7 +114,8 @@ export class TaskDeliveries {
   takeWriteAsk(taskId: string, askId: string): WriteAsk | undefined {
     return this.#writer.write(() => {
       const ask = this.#delivery(taskId).writeAsks?.find(({ id }) => id === askId);
-      if (ask === undefined || ask.takenAt !== undefined) return undefined;
+      // Where something took its place, its outcome is there before it was ever taken.
+      if (ask === undefined || ask.takenAt !== undefined || ask.outcome !== undefined) return undefined;
       const takenAt = this.#writer.now;
       this.#changeAsks(taskId, (asks) =>
         asks.map((other) => (other.id === askId ? { ...ask, takenAt } : other)),

@@ -164,4 +164,6 @@ export function isPanelChange(name: string): name is PanelChangeName {
 export const NEVER_A_PANELS_TO_SEND: Readonly<Partial<Record<PanelChangeName, readonly string[]>>> = {
   'project-settings': ['origin', 'path', 'contributionDestination'],
   'ambient-own-style': ['remove'],
+  // A panel reaches integrations by their names.
+  'integration-settings': ['name'],
 };

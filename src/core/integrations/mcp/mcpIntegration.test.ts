@@ -98,8 +98,8 @@ test('a server is signed in to, used and forgotten, and no key ever lies in a fi
     came.map(({ status }) => status),
     ['fulfilled', 'rejected'],
   );
-  const { outcome } = await renewed.calls.sendAsk(TASK, forNotes ?? '', 'once');
-  assert.deepEqual([outcome.kind, other.calls], ['refused', []]);
+  await assert.rejects(renewed.calls.sendAsk(TASK, forNotes ?? '', 'once'), /taken back before/);
+  assert.deepEqual(other.calls, []);
 });
 
 test('a sign-in that fails leaves no row, no key and no file', async (context) => {

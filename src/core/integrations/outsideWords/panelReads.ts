@@ -56,6 +56,16 @@ export class PanelReads {
     this.#file.write({ ...reads, [panel]: { ...reads[panel], [label]: this.#host.now() } });
   }
 
+  /** Of the words that a panel has read, those that may be kept for the fewest days. */
+  readBy(panel: string): KeptWords | undefined {
+    const { [panel]: labels = {} } = this.#reads();
+    const [shortest] = this.#host
+      .kinds()
+      .filter(({ label }) => Object.hasOwn(labels, label))
+      .toSorted((one, other) => one.keptDays - other.keptDays);
+    return shortest && { label: shortest.label, keptDays: shortest.keptDays };
+  }
+
   /** Deletes what panels wrote so long ago that words in it are due, and answers what to delete in copies too. */
   age(): readonly ForgottenValues[] {
     const { kinds, now } = this.#host;

@@ -74,6 +74,11 @@ export class SavedOutsideData {
     else reads.noteRead(caller.kind === 'task' ? caller.taskId : STEERWRIGHT_RECIPIENT, words, now());
   }
 
+  /** Of the words that a panel has read, those that may be kept for the fewest days. */
+  readByPanel(key: string): KeptWords | undefined {
+    return this.#host.panels.readBy(key);
+  }
+
   /** Lists a file from outside that lies where a task's crewmate finds what came to it. Called before it is written. */
   noteFile(taskId: string, name: string, keptDays: number): void {
     const { reads, now } = this.#host;

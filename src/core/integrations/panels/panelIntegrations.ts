@@ -29,7 +29,7 @@ import type { IntegrationsService } from '../integrationsService.ts';
 export interface PanelIntegrationsHost {
   /** The folder of the integrations' own files. */
   readonly folder: string;
-  readonly integrations: Pick<IntegrationsService, 'asks' | 'for'>;
+  readonly integrations: Pick<IntegrationsService, 'asks' | 'calls' | 'for'>;
   readonly panels: Pick<PersonalExtensions, 'outsideChanged' | 'reaching'>;
   readonly store: Pick<PersonalStore, 'get' | 'set'>;
   readonly now: () => number;
@@ -92,7 +92,7 @@ export class PanelIntegrations {
   /** Lets a panel ask the captain once more; answers whether it holds such an ask. */
   askAgain(surface: string, integration: string, action: string): boolean {
     const panel = this.#panel({ extensionId: surface });
-    return panel !== undefined && this.#host.integrations.asks.askAgain(panel.key, integration, action);
+    return panel !== undefined && this.#host.integrations.calls.askAgain(panel.key, integration, action);
   }
 
   /** What the captain is told of a panel's reads and asks. */

@@ -150,14 +150,22 @@ export class PersonalExtensions implements BuiltPanels {
   reaching(): readonly ReachingPanel[] {
     if (this.areOff) return [];
     const of = (panels: readonly BuiltPanel[], draft: boolean) =>
-      panels.flatMap(({ id, source, manifest }) => {
+      panels.flatMap((panel) => {
+        const { id, manifest } = panel;
         const store = storeOf({ extensionId: id, ...(draft && { draft }) });
         const reach = manifest.integrations;
-        return Object.keys(reach).length === 0
-          ? []
-          : [{ id, draft, key: `${source}:${store}`, store, reach }];
+        return Object.keys(reach).length === 0 ? [] : [{ id, draft, key: keyOf(panel, draft), store, reach }];
       });
     return [...of(this.#panels, false), ...of(this.#drafts, true)];
+  }
+
+  /** Whether a panel is there, by its key of `ReachingPanel`. While panels are off nobody can tell, and none counts as gone. */
+  has(key: string): boolean {
+    return (
+      this.areOff ||
+      this.#panels.some((panel) => keyOf(panel, false) === key) ||
+      this.#drafts.some((panel) => keyOf(panel, true) === key)
+    );
   }
 
   get snapshot(): PersonalSnapshot {
@@ -404,7 +412,7 @@ export class PersonalExtensions implements BuiltPanels {
       if (panel) this.#frames.set(frameKey({ source, id, version: panel.hash, draft }), panel.outputDir);
       const running = source === 'yours' && this.#live.taskOf(id) !== undefined;
       const updateAsked = this.#updatesAsked.has(id);
-      const outside = this.#outside(`${source}:${storeOf(slice)}`);
+      const outside = this.#outside(keyOf(built, draft));
       return panelView(built, { draft, running, updateAsked, outside, server: this.#servers.stateOf(slice) });
     };
     const snapshot = {
@@ -425,4 +433,9 @@ function frameKey({ source, id, version, draft = false }: PanelFilesRequest): st
 /** What a panel keeps, and what its draft does. */
 function slicesOf(extensionId: string): readonly StoreSlice[] {
   return [{ extensionId }, { extensionId, draft: true }];
+}
+
+/** By which integrations know a panel. */
+function keyOf({ id, source }: BuiltPanel, draft: boolean): string {
+  return `${source}:${storeOf({ extensionId: id, ...(draft && { draft }) })}`;
 }
