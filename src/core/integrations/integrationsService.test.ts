@@ -114,6 +114,9 @@ test('nothing is sent for a bad input, a paused row, an action that is off or wh
       .actions.map(({ name }) => name),
     ['write'],
   );
+  // The captain's settings can't name it, so they couldn't turn it off.
+  home.actions = home.actions.map((action) => ({ ...action, name: '__proto__' }));
+  assert.match(await call(TASK, 'Notes', '__proto__'), /^refused: Notes has no action/);
   assert.deepEqual([home.sent, home.presented], [[], []]);
   // The captain's settings can't name it, so they couldn't turn it off.
   home.actions = home.actions.map((action) => ({ ...action, name: '__proto__' }));
