@@ -25,9 +25,10 @@ export default async function* (): AsyncGenerator<Figure> {
         env: { ...process.env, XDG_CACHE_HOME: join(folder, 'cache') },
         stdio: ['ignore', 'pipe', 'inherit'],
       });
-      await once(app.stdout, 'data');
+      await once(app.stdout.resume(), 'data');
       const ended = once(app, 'exit');
-      app.kill('SIGKILL');
+      // Node.js keeps what it compiled as it ends.
+      app.kill();
       await ended;
     };
     const ratio = await timeRatio(starts(ROOT), starts(join(folder, 'usr/lib/ambrovex')), STARTS);
