@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { UPDATE_REQUEST } from '../core/update/source/updateRequest.ts';
+import { FOLLOWS_RUN, UPDATE_REQUEST } from '../core/update/source/updateRequest.ts';
 import { settingFrom } from '../shared/common/environment.ts';
 import type { StarterSession } from '../shared/records/starterSession.ts';
+import type { Program } from './program.ts';
 import { relaunchArgs } from './relaunch.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
@@ -28,6 +29,16 @@ export function savedDataOpen({ folder }: StarterSession): void {
   });
 }
 
+/** An update of the run whose steerwright this window shows need not wait for the window. */
+export function followsRun({ folder }: StarterSession): void {
+  writeFileSync(join(folder, FOLLOWS_RUN), '');
+}
+
+/** What starts this copy again. Without the starter that began it, the next run would hear of updates and get none. */
+export function argsThroughStarter({ args, starter }: Pick<Program, 'args' | 'starter'>): readonly string[] {
+  return starter ? [entryOf(starter), ...args.slice(1)] : args;
+}
+
 /**
  * Called once the app has let go of everything: where an update was asked for, the starter begins in this process's place,
  * and this doesn't come back.
@@ -35,6 +46,10 @@ export function savedDataOpen({ folder }: StarterSession): void {
 export function handToStarter(args: readonly string[]): void {
   const session = starterSession();
   if (!session || !existsSync(join(session.folder, UPDATE_REQUEST)) || !process.execve) return;
-  const starter = join(session.root, 'scripts/ambrovex.mjs');
-  process.execve(process.execPath, [process.execPath, starter, ...relaunchArgs(args, {})], process.env);
+  const words = [process.execPath, entryOf(session), ...relaunchArgs(args, {})];
+  process.execve(process.execPath, words, process.env);
+}
+
+function entryOf({ root }: StarterSession): string {
+  return join(root, 'scripts/ambrovex.mjs');
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { settingFrom } from '../../shared/common/environment.ts';
 import { INSTALLED_STAMP } from '../installed/places.ts';
@@ -29,9 +30,14 @@ export function besideCommand(program: Program): BesideCommand {
         if (run && (await isStartedByEntry(entry, run.pid))) await stopByEntry(entry, true);
       },
     },
-    installedBuild: () => (program.packaged ? installedBuild() : undefined),
+    installedBuild: () => (program.packaged ? installedBuild() : checkedOut(program)),
     ...{ answerWaitMs, entryWaitMs: ENTRY_WAIT_MS },
   };
+}
+
+/** A run from a clone brings the checkout forward, from which this window runs as well. */
+function checkedOut({ starter }: Program): string | undefined {
+  return starter && spawnSync('git', ['rev-parse', 'HEAD'], { cwd: starter.root, encoding: 'utf8' }).stdout;
 }
 
 /** While another version is being installed there is none. */

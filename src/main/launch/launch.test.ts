@@ -20,6 +20,7 @@ import { testFolder } from '../../../test/standins/testCore.ts';
 import { relaunchArgs } from '../relaunch.ts';
 import { commandPipeHeld, holdCommandPipe } from '../run/commandPipe.ts';
 import { markRunning } from '../run/runRecords.ts';
+import { argsThroughStarter } from '../starter.ts';
 import { appDataFolder, chooseUserDataDir, sourceRunIsolated } from './dataFolder.ts';
 import { holdDataFolder, lockHolder } from './folderLock.ts';
 import { launchMode, type PersonWord } from './launchWords.ts';
@@ -321,6 +322,13 @@ test('the next start keeps everything but what was asked for one start', () => {
     '--start-here',
     '--let-go-job',
   ]);
+});
+
+test('a copy that a starter began starts again through it, so that its next run can be updated', () => {
+  const args = ['/clone/src/main/start.mjs', '--user-data-dir=/d'];
+  const starter = { folder: '/clone/out/starter/1', root: '/clone', commit: 'a', edited: false };
+  assert.deepEqual(argsThroughStarter({ args, starter }), ['/clone/scripts/ambrovex.mjs', args[1]]);
+  assert.deepEqual(argsThroughStarter({ args }), args);
 });
 
 test('the app starts again once its process has gone', async (t) => {

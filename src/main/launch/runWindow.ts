@@ -14,7 +14,7 @@ import { withSources } from '../pageSources.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { type RelaunchOptions, relaunchArgs, startAgain } from '../relaunch.ts';
 import { RUN_WORDS } from '../run/runWords.ts';
-import { savedDataOpen } from '../starter.ts';
+import { argsThroughStarter, followsRun, savedDataOpen } from '../starter.ts';
 import { startFailure } from '../startFailure.ts';
 import type { LaunchedBrowser, LaunchOptions } from '../webview/chromium/launchBrowser.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
@@ -68,7 +68,7 @@ export async function runWindow(launch: SettledLaunch): Promise<number> {
     const box = { type: 'error', title: OWN_IDENTITY.name, message: complaint } as const;
     await Promise.race([showBox(box), signalled]);
   }
-  if (relaunch) process.once('exit', () => startAgain(program.path, program.args, relaunch));
+  if (relaunch) process.once('exit', () => startAgain(program.path, argsThroughStarter(program), relaunch));
   return exitCode;
 }
 
@@ -141,7 +141,8 @@ async function runWithWindow(
     app.started.catch((error) => resolve(startFailure(error)));
   });
   // Also a window that shows another steerwright proves its version, though it opens no record here.
-  const { starter } = hostApp(program);
+  const { starter } = program;
+  if (starter && isBeside) followsRun(starter);
   if (starter) app.started.then(() => savedDataOpen(starter)).catch(() => {});
   const end = await Promise.race([app.quitAsked, signalled, lost, notStarted]);
   await app.close();

@@ -118,10 +118,15 @@ test('an update that is put off, or can not be asked for, leaves the crew at wor
   const shared = clone(t);
   commit(shared.origin, { a: 'b' });
   await shared.checker.checkNow();
-  mkdirSync(join(shared.starter, '..', String(process.ppid)));
+  const other = join(shared.starter, '..', String(process.ppid));
+  mkdirSync(other);
   const held = await shared.checker.install();
   assert.match(held.ok ? '' : held.problem, /^Another Ambrovex runs/);
   assert.deepEqual(shared.did, []);
+  // A window that shows this run's steerwright is no hindrance: it starts anew after it.
+  writeFileSync(join(other, 'follows-run'), '');
+  shared.stopped.resolve('saved');
+  assert.deepEqual(await shared.checker.install(), { ok: true });
 
   const edited = clone(t);
   commit(edited.origin, { a: 'b' });

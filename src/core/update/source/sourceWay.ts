@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { forgeOf } from '../../../shared/forge/forgeOf.ts';
 import {
@@ -17,7 +17,7 @@ import { processAlive, ranAlreadyAt } from '../../common/liveProcess.ts';
 import { STALLS, WITHOUT_HOOKS } from '../../git/appGit.ts';
 import { git, gitFound } from '../../git/gitProcess.ts';
 import { UpdateProblem, type UpdateReading, type UpdateWay } from '../updateWay.ts';
-import { askStarter } from './updateRequest.ts';
+import { askStarter, FOLLOWS_RUN } from './updateRequest.ts';
 
 /** How long the checkout's remote may take to tell of its newest commit. */
 const FETCH_LIMIT_MS = 60_000;
@@ -70,6 +70,7 @@ function othersRunFrom(folder: string): boolean {
   const others = readdirSync(runs).filter((name) => name !== basename(folder) && /^\d+$/.test(name));
   return others.some((name) => {
     const pid = Number(name);
+    if (existsSync(join(runs, name, FOLLOWS_RUN))) return false;
     return processAlive(pid) && ranAlreadyAt(pid, statSync(join(runs, name)).mtimeMs);
   });
 }
