@@ -9,6 +9,7 @@ import { startCore } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
 import { thisProgram } from '../../src/main/program.ts';
 import { finishDueReset } from '../../src/main/reset/finishDueReset.ts';
+import { resetCommand } from '../../src/main/reset/resetCommand.ts';
 import { filesWithWords } from './secretsHome.ts';
 import { TEST_VERSION } from './testVersion.ts';
 import { until } from './until.ts';
@@ -129,6 +130,11 @@ assert.deepEqual(
 await other.dispose();
 
 for (const name of ['one', 'two']) assert.deepEqual(filesWithWords(join(home, name), VALUE), []);
+
+// So does the reset that somebody types, which does all of it at once.
+const inTwo = { ...thisProgram(), args: [`--user-data-dir=${join(home, 'two')}`] };
+assert.partialDeepStrictEqual(await resetCommand(inTwo, []), { exitCode: 0, stderr: '' });
+assert.deepEqual([readdirSync(join(home, 'two')), (await keyOf('two'))?.kind], [[], 'absent']);
 assert.ok(!readFileSync(join(home, 'called'), 'latin1').includes('real-keyring-value'));
 console.log('The secret lived.');
 process.exit();
