@@ -80,8 +80,6 @@ export interface MoveDeps {
   readonly ownWorkRuns: () => boolean;
   /** The folder of the Claude client's conversations. */
   readonly claudeConfigDir: string;
-  /** Has what the system keeps for the older folder, such as the key of its secrets, be there for the new one as well. */
-  readonly carryKeys?: () => Promise<void>;
   /** Returns once all that was written to the folder's disk has reached it. */
   readonly settle: (folder: string) => Promise<void>;
 }
@@ -188,7 +186,7 @@ export async function stageMove({ from, to }: FolderMove, deps: MoveDeps): Promi
     await compareTrees(from, own, { ...sameWork, signal, done: (count) => report('verifying', count) });
     await deps.settle(own);
     signal?.throwIfAborted();
-    writeMoveRecord(own, { state: 'verified', outside: [] });
+    writeMoveRecord(own, { state: 'verified', from: realFolder(from), outside: [] });
     return undefined;
   } catch (error) {
     await removeAll(own);
@@ -327,10 +325,6 @@ async function finishMove({ from, to }: FolderMove, deps: MoveDeps): Promise<voi
   }
   rewriteRecordPaths(moved);
   await copyClaudeConversations(deps.claudeConfigDir, moved);
-  // A keyring that doesn't answer must not keep everything else from the person: secrets say themselves that their key is missing.
-  await deps
-    .carryKeys?.()
-    .catch((error) => console.error('[move] the key of the secrets stayed behind:', error));
   retire(from, to);
   await removeStaged(to);
   writeMoveRecord(to, { ...recordOf(to), state: 'done' });

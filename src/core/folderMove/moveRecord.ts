@@ -7,6 +7,8 @@ import { MOVE_RECORD } from './dueMove.ts';
 const moveRecordSchema = z.object({
   /** The staged copy was checked; it took its place; everything that names the older folder was rewritten. */
   state: z.enum(['verified', 'committed', 'done']),
+  /** The older folder, by which the system's keyring goes on naming the keys of what was moved. */
+  from: z.string().optional(),
   /** Where this app's own earlier work lies whole, when the person chose the older work. */
   setAside: z.string().optional(),
   /** The files outside the folder that the move rewrites, each with its text before. */

@@ -5,16 +5,12 @@ import { createInterface } from 'node:readline/promises';
 import type { FolderMove } from '../../core/folderMove/dueMove.ts';
 import { moveDepsHere } from '../../core/folderMove/moveDeps.ts';
 import { runsUnderAgent, userUnitOf } from '../../core/folderMove/olderCopy.ts';
-import type { CustodyChoice } from '../../core/host.ts';
 import { hostEnv } from '../../core/processes/hostEnv.ts';
 import { outputOf } from '../../core/processes/runProgram.ts';
 import { APP_IDENTITIES, USER_DATA_FOLDERS } from '../../shared/codeNames.ts';
-import { keyringStoreName } from '../host/secrets/keyringNames.ts';
-import { secretServiceCustody } from '../host/secrets/secretServiceCustody.ts';
 import { lockHolder } from '../launch/folderLock.ts';
 import type { RunEnd } from '../run/runRecords.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
-import { carryKeys } from './carryKeys.ts';
 import { type HandOver, handOverInWindow } from './handOver.ts';
 import { HAND_OVER_NAMES } from './handOverWords.ts';
 import { MoveWindow } from './moveWindow.ts';
@@ -23,18 +19,10 @@ import { runHandOverInTerminal } from './terminalHandOver.ts';
 /** A run of the earlier edition saves all of its crew's work before it ends. */
 const STOP_WAIT_MS = 30_000;
 
-function keyringOf(userDataDir: string) {
-  return (store: CustodyChoice['store']) =>
-    secretServiceCustody(keyringStoreName(store, { flavor: 'release', userDataDir }));
-}
-
 function handOverOf(move: FolderMove): HandOver {
   return {
     move,
-    deps: moveDepsHere({
-      ownWorkRuns: () => lockHolder(move.to) !== null,
-      carryKeys: () => carryKeys(keyringOf(move.from), keyringOf(move.to)),
-    }),
+    deps: moveDepsHere({ ownWorkRuns: () => lockHolder(move.to) !== null }),
     takeOver: {
       hostName: hostname(),
       programs: [APP_IDENTITIES.zw.name, USER_DATA_FOLDERS.zw.release],

@@ -12,7 +12,7 @@ import { browserProbe } from './mediaProbe.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
 import { othersChild } from './othersChild.ts';
-import { keyringStoreName } from './secrets/keyringNames.ts';
+import { keyringStoresOf } from './secrets/keyringNames.ts';
 import { secretsHost } from './secrets/secretsHost.ts';
 
 /**
@@ -50,7 +50,7 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     ...secretsHost(app),
     reset: {
       outside: ['password-store', 'start-entries'],
-      stores: [keyringStoreName('secrets', app), keyringStoreName('standby-lock', app)],
+      stores: keyringStoresOf(app),
     },
   };
 }

@@ -3,7 +3,8 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { testFolder } from '../../../../test/standins/testCore.ts';
-import { keyringStoreName } from './keyringNames.ts';
+import { writeMoveRecord } from '../../../core/folderMove/moveRecord.ts';
+import { keyringStoreName, keyringStoresOf } from './keyringNames.ts';
 
 test("only the person's own data folder has the plain name in their keyring", (t) => {
   const folder = testFolder(t);
@@ -22,4 +23,20 @@ test("only the person's own data folder has the plain name in their keyring", (t
   assert.equal(lock, 'Ambrovex Standby Lock');
   // A trial run that borrows another home folder, as tests do, is none of the person's own either.
   assert.match(keyringStoreName('secrets', { flavor: 'release', userDataDir: own }), /[0-9a-f]{16}$/);
+});
+
+test('moved secrets are found under the name that their key has, and a reset takes every key of the folder', (t) => {
+  const folder = testFolder(t);
+  const [own, older, copy] = ['own', 'older', 'copy'].map((name) => join(folder, name));
+  assert.ok(own && older && copy);
+  for (const path of [own, older, copy]) mkdirSync(path);
+  const nameOf = (userDataDir: string) =>
+    keyringStoreName('secrets', { flavor: 'release', userDataDir }, own);
+  const before = nameOf(older);
+  for (const path of [own, copy]) writeMoveRecord(path, { state: 'done', from: older, outside: [] });
+  assert.equal(nameOf(own), before);
+  assert.notEqual(nameOf(copy), before, 'a copy of the folder is a trial run');
+  const stores = keyringStoresOf({ flavor: 'release', userDataDir: own }, own);
+  assert.deepEqual([stores.length, stores.slice(0, 2)], [4, [before, 'Ambrovex Secrets']]);
+  assert.equal(keyringStoresOf({ flavor: 'release', userDataDir: copy }, own).length, 2);
 });
