@@ -65,14 +65,14 @@ async function putAside(
   { pid, takes, rename }: ResetFinish,
   tries: number,
 ): Promise<ResetMark | undefined> {
-  const aside = asked.aside ?? freeAside(dataFolder, pid);
+  const aside = asked.aside ?? freeAside(takes ? asideWithin(dataFolder) : asideBeside(dataFolder), pid);
   writeResetMark(dataFolder, { ...asked, aside });
   const renamed = (from: string, to: string) => renamedInTime(() => rename(from, to), tries);
   if (takes) {
     // The folder holds other things as well, and stays.
     mkdirSync(aside, { recursive: true, mode: 0o700 });
-    const names = existsSync(dataFolder) ? readdirSync(dataFolder).filter(takes) : [];
-    for (const name of names) {
+    for (const name of readdirSync(dataFolder)) {
+      if (name.startsWith(ASIDE_SUFFIX) || !takes(name)) continue;
       if (!(await renamed(join(dataFolder, name), join(aside, name)))) return undefined;
     }
   } else if (!existsSync(aside) && existsSync(dataFolder)) {
@@ -83,8 +83,17 @@ async function putAside(
   return moved;
 }
 
-function freeAside(dataFolder: string, pid: number): string {
-  const own = `${resolve(dataFolder)}${ASIDE_SUFFIX}${pid}`;
+function asideBeside(dataFolder: string): string {
+  return `${resolve(dataFolder)}${ASIDE_SUFFIX}`;
+}
+
+/** A folder that stays can be a disk of its own, out of which nothing is renamed. */
+function asideWithin(dataFolder: string): string {
+  return join(dataFolder, ASIDE_SUFFIX);
+}
+
+function freeAside(start: string, pid: number): string {
+  const own = `${start}${pid}`;
   let aside = own;
   // An earlier reset may have given up what it could not delete.
   for (let count = 2; existsSync(aside); count += 1) aside = `${own}-${count}`;
@@ -137,7 +146,7 @@ async function olderAside(
   for (const path of olderCopies) {
     if (!existsSync(path)) continue;
     try {
-      await rename(path, freeAside(dataFolder, pid));
+      await rename(path, freeAside(asideBeside(dataFolder), pid));
     } catch {
       left.push(path);
     }
@@ -146,8 +155,11 @@ async function olderAside(
 }
 
 function asideFolders(dataFolder: string): readonly string[] {
-  const [parent, own] = [dirname(resolve(dataFolder)), `${basename(resolve(dataFolder))}${ASIDE_SUFFIX}`];
-  return readdirSync(parent).flatMap((name) => (name.startsWith(own) ? join(parent, name) : []));
+  return [asideBeside(dataFolder), asideWithin(dataFolder)].flatMap((start) => {
+    const parent = dirname(start);
+    const names = existsSync(parent) ? readdirSync(parent) : [];
+    return names.flatMap((name) => (name.startsWith(basename(start)) ? join(parent, name) : []));
+  });
 }
 
 /** Clears each kind once, and answers what could not be cleared. That never keeps a start from going on. */

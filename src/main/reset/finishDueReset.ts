@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { removeAll } from '../../core/common/removeWhole.ts';
@@ -17,7 +18,10 @@ import { entryContextOf, removeEntry } from '../startEntry/startEntry.ts';
 
 const SLOTS: readonly CustodySlot[] = ['root', 'authority-head'];
 
-/** Finishes the reset that is due. Only the app's own folder goes whole: one that somebody named may hold other things. */
+/**
+ * Finishes the reset that is due. Only the app's own folder goes whole: one that somebody named, or to which they had a link
+ * lead, may hold other things.
+ */
 export function finishDueReset(program: Program): Promise<ResetEnd> {
   const { kind, dir } = dataFolderOf(program);
   const isOwn = kind === 'own';
@@ -30,9 +34,13 @@ export function finishDueReset(program: Program): Promise<ResetEnd> {
       if (lockHolder(dir) !== null) throw Object.assign(new Error(`${dir} is held`), { code: 'EBUSY' });
       await rename(from, to);
     },
-    ...(!isOwn && { takes: (name) => dataOwnerOf(name) !== undefined }),
+    ...((!isOwn || isLink(dir)) && { takes: (name) => dataOwnerOf(name) !== undefined }),
   };
   return finishReset(dir, finish);
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 }
 
 /** The earlier edition's folder goes only when its work was moved here: the person may keep it for later. */
