@@ -1,16 +1,10 @@
 import type { BrowserViewer } from '../../core/actor.ts';
 import { HomeLink, type LinkPush } from '../../core/connection/homeLink.ts';
 import { dialLocalDoor } from '../../core/connection/localDoor.ts';
-import { OK } from '../../core/dispatcher/handlers.ts';
 import type { CoreEventSink } from '../../core/events.ts';
 import type { ShellPreferencesService } from '../../core/preferences/shellPreferences.ts';
 import type { ShellPreferences } from '../../shared/channels/settings.ts';
-import {
-  type CoreInvokeChannel,
-  declarationOf,
-  type InvokeResponse,
-  parseInvokeRequest,
-} from '../../shared/ipc.ts';
+import { type CoreInvokeChannel, declarationOf, type InvokeResponse } from '../../shared/ipc.ts';
 import type { DeviceGrant } from '../../shared/records/device.ts';
 import { DEFAULT_SAVED_KEYMAP, type SavedKeymapRead } from '../../shared/records/keymap.ts';
 import type { OwnWindowAsked } from '../../shared/records/ownWindow.ts';
@@ -129,13 +123,8 @@ export class BesideWindow {
     args: readonly unknown[],
     viewer?: BrowserViewer,
   ): Promise<unknown> {
-    if (viewer && channel === 'amx:browser:watch') {
-      return this.#browsers.watch(...parseInvokeRequest(channel, args), viewer);
-    }
-    if (viewer && channel === 'amx:browser:unwatch') {
-      await this.#browsers.unwatch(...parseInvokeRequest(channel, args), viewer);
-      return OK;
-    }
+    const watching = this.#browsers.asked(channel, args, viewer);
+    if (watching) return watching;
     // A window that opens reads at once; whatever would change something is refused while the run doesn't answer.
     if (declarationOf(channel).effect === 'read') await this.#firstWelcome.promise;
     const answer = await this.#link.invoke(channel, args);

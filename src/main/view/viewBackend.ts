@@ -3,7 +3,6 @@ import { dialOrFind } from '../../core/connection/announcement.ts';
 import { HomeLink, type HomeLinkOptions, type LinkPush } from '../../core/connection/homeLink.ts';
 import type { JoinedHome, JoinedRecord } from '../../core/connection/joinedHome.ts';
 import type { HomeLinkState } from '../../core/connection/workLink.ts';
-import { OK } from '../../core/dispatcher/handlers.ts';
 import type { CoreEventSink } from '../../core/events.ts';
 import type { HostApp } from '../../core/host.ts';
 import { preferenceHandlers } from '../../core/preferences/handlers.ts';
@@ -135,13 +134,8 @@ export class ViewBackend {
   ): Promise<unknown> {
     const answer = this.#own.get(channel);
     if (answer) return Reflect.apply(answer, undefined, parseInvokeRequest(channel, args));
-    if (viewer && channel === 'amx:browser:watch') {
-      return this.#browsers.watch(...parseInvokeRequest(channel, args), viewer);
-    }
-    if (viewer && channel === 'amx:browser:unwatch') {
-      await this.#browsers.unwatch(...parseInvokeRequest(channel, args), viewer);
-      return OK;
-    }
+    const watching = this.#browsers.asked(channel, args, viewer);
+    if (watching) return watching;
     // A window that opens reads at once; whatever would change something is refused while the home is away.
     if (this.#welcomes === 0 && declarationOf(channel).effect === 'read') await this.#reached.promise;
     return this.#link.invoke(channel, args);

@@ -1,5 +1,11 @@
 import type { BrowserViewer } from '../../core/actor.ts';
-import type { CoreInvokeChannel, InvokeResponse, PushPayload } from '../../shared/ipc.ts';
+import { OK } from '../../core/dispatcher/handlers.ts';
+import {
+  type CoreInvokeChannel,
+  type InvokeResponse,
+  type PushPayload,
+  parseInvokeRequest,
+} from '../../shared/ipc.ts';
 
 type AskHome = (channel: CoreInvokeChannel, args: readonly unknown[]) => Promise<unknown>;
 
@@ -11,6 +17,21 @@ export class WatchedBrowsers {
 
   constructor(ask: AskHome) {
     this.#ask = ask;
+  }
+
+  /** Answers a window's request about watching; nothing where it asks for something else. */
+  asked(
+    channel: CoreInvokeChannel,
+    args: readonly unknown[],
+    viewer: BrowserViewer | undefined,
+  ): Promise<unknown> | undefined {
+    if (viewer && channel === 'amx:browser:watch') {
+      return this.watch(...parseInvokeRequest(channel, args), viewer);
+    }
+    if (viewer && channel === 'amx:browser:unwatch') {
+      return this.unwatch(...parseInvokeRequest(channel, args), viewer).then(() => OK);
+    }
+    return undefined;
   }
 
   async watch(taskId: string, viewer: BrowserViewer): Promise<InvokeResponse<'amx:browser:watch'>> {

@@ -15,7 +15,7 @@ import { foldForSearch } from '../../../../shared/words/searchText.ts';
 import { ChoicePills } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingSearch } from '../../settingRows/SettingSearch.tsx';
-import { useRequest } from './useRequest.ts';
+import { useRequest } from '../../settingRows/useRequest.ts';
 
 type Rule = 'off' | 'ask' | 'always';
 

@@ -23,12 +23,12 @@ import { connecting, useConnectStep } from '../../accounts/pageConnecting.ts';
 import { ignored } from '../../common/ignored.ts';
 import { Badge, Button, ChevronGlyph } from '../../design/index.ts';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useRequest } from '../../settingRows/useRequest.ts';
 import { GoogleClientSetup } from './GoogleClientSetup.tsx';
 import { GoogleNotice } from './GoogleNotice.tsx';
 import { googleNextWords, googleStanding, hasGoogleClient } from './googleWords.ts';
 import { RowDetails } from './RowDetails.tsx';
 import { useFocusBack } from './useFocusBack.ts';
-import { useRequest } from './useRequest.ts';
 
 const HEALTH_WORDS: Readonly<Record<IntegrationHealth, () => string>> = {
   ok: settingsIntegrationsSignedIn,

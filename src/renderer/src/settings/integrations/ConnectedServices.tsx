@@ -21,8 +21,8 @@ import { Button, PlusGlyph } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SettingSearch } from '../../settingRows/SettingSearch.tsx';
+import { useRequest } from '../../settingRows/useRequest.ts';
 import { ConnectedRow } from './ConnectedRow.tsx';
-import { useRequest } from './useRequest.ts';
 
 /** From here on a list is searched, not read. */
 const SEARCHED_FROM = 8;

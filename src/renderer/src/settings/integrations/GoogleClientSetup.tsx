@@ -17,7 +17,7 @@ import { ignored } from '../../common/ignored.ts';
 import { Button, SecretField } from '../../design/index.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
-import { useRequest } from './useRequest.ts';
+import { useRequest } from '../../settingRows/useRequest.ts';
 
 /** Google's client file is a few hundred bytes; nothing longer is read. */
 const FILE_BYTES = 16 * 1024;

@@ -10,7 +10,7 @@ import { AsideFrame } from '../../accounts/AsideFrame.tsx';
 import { Button } from '../../design/index.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
-import { useRequest } from './useRequest.ts';
+import { useRequest } from '../../settingRows/useRequest.ts';
 
 /** What the captain accepts right before each sign-in to Google: nothing opens without it. */
 export function GoogleNotice({ onClose }: { readonly onClose: () => void }) {

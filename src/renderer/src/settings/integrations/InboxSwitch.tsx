@@ -14,9 +14,9 @@ import { CAPTAIN_COMMAND } from '../../../../shared/records/through.ts';
 import { automationTitle } from '../../../../shared/words/automations.ts';
 import { Button, Switch } from '../../design/index.ts';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useRequest } from '../../settingRows/useRequest.ts';
 import { shellStore } from '../../state/shell.ts';
 import { useAutomations } from '../automation/useAutomations.ts';
-import { useRequest } from './useRequest.ts';
 
 export interface InboxSwitchProps {
   /** There while it is on. */

@@ -13,9 +13,9 @@ import { Button } from '../../design/index.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useRequest } from '../../settingRows/useRequest.ts';
 import { NamedField } from './NamedField.tsx';
 import { useFocusBack } from './useFocusBack.ts';
-import { useRequest } from './useRequest.ts';
 
 /** Before what a card fills in. */
 const FILLED_IN = 'mcp?';

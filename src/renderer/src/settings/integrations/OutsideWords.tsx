@@ -13,7 +13,7 @@ import type { DeletedWords } from '../../../../shared/integrations/deletedWords.
 import { ResetButton } from '../../settingRows/ResetButton.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
-import { useRequest } from './useRequest.ts';
+import { useRequest } from '../../settingRows/useRequest.ts';
 
 /** Deletes what the crew read outside, and says how far that is. */
 export function OutsideWords({ deleting }: { readonly deleting: DeletedWords | undefined }) {

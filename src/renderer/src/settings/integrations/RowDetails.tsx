@@ -18,9 +18,9 @@ import type { IntegrationRow } from '../../../../shared/integrations/integration
 import { Button, Switch } from '../../design/index.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
+import { useRequest } from '../../settingRows/useRequest.ts';
 import { ActionRules } from './ActionRules.tsx';
 import { NamedField } from './NamedField.tsx';
-import { useRequest } from './useRequest.ts';
 
 export interface RowDetailsProps {
   readonly id: string;

@@ -15,11 +15,11 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { ProjectsFolder, ProjectView, RepoSetupAnswer } from '../../../../shared/records/repo.ts';
 import { projectRowWords } from '../../../../shared/words/projectRowWords.ts';
-import { failureWords } from '../../common/failureWords.ts';
 import { Badge, Button, ChevronGlyph, PlusGlyph } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useRequest } from '../../settingRows/useRequest.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { TextForm } from './AddByText.tsx';
 import { AddProject } from './AddProject.tsx';
@@ -179,26 +179,16 @@ function scrollToNotice(notice: HTMLElement | null): void {
 
 /** Where new projects are made. */
 function FolderGroup({ folder, onChanged }: FolderGroupProps) {
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { isBusy, error, run } = useRequest();
   // The picker would show this computer's folders, not those of the steerwright's.
   const isHere = useShellStore(({ thisMac }) => thisMac.role === 'home');
   const chooser = useFolderChooser();
-  const change = async (choose: () => Promise<string | null | undefined>): Promise<boolean> => {
-    setBusy(true);
-    setError(null);
-    try {
+  const change = (choose: () => Promise<string | null | undefined>) =>
+    run(async () => {
       const path = await choose();
       if (path !== undefined) await ambrovex.settings.setProjectsFolder(path);
       await onChanged();
-      return true;
-    } catch (problem) {
-      setError(failureWords(problem));
-      return false;
-    } finally {
-      setBusy(false);
-    }
-  };
+    });
   const line = (
     <>
       <bdi dir="ltr">{folder.path}</bdi>

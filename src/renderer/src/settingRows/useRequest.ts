@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { failureWords } from '../../common/failureWords.ts';
+import { failureWords } from '../common/failureWords.ts';
 
 /** One request of the person's at a time, and why the last one was refused. What it changed comes with the home's push. */
 export function useRequest() {
