@@ -37,7 +37,8 @@ export async function cleanRecord(
   const free = isCopy ? '1' : 'delivered_at IS NULL';
   const clean = (table: TextTable, range: string) => {
     const rows = table.name === 'inbox' ? `${range} AND ${free}` : range;
-    if (cleanRows(db, table, due, rows)) changed();
+    // One write for all of them: each would wait for the disk by itself.
+    if (db.transaction(() => cleanRows(db, table, due, rows))) changed();
   };
   for (const table of textTables(db)) {
     const [key = ''] = table.key;
