@@ -373,7 +373,8 @@ export class IntegrationCalls {
       if (caller.kind === 'task' && isReader) this.#host.tasks.delivery.markReaderHolds(caller.taskId, name);
       if (label !== undefined && keptDays !== undefined) {
         this.#host.noteRead(caller, { label, keptDays });
-        if (isTold && caller.kind === 'task') this.#host.noteRead(STEERWRIGHT, { label, keptDays });
+        // It hears the answer of a task's call, and what a panel's is asked first lies on a card of the record.
+        if (isTold && caller.kind !== 'steerwright') this.#host.noteRead(STEERWRIGHT, { label, keptDays });
       }
     } catch (error) {
       return `Not served: ${name} answered ${action}, but the app could not note who reads it: ${errorWords(error)} Do not repeat this call.`;
