@@ -102,11 +102,13 @@ export function GoogleClientSetup({ onClose, onKept }: GoogleClientSetupProps) {
           </label>
           <span>{settingsIntegrationsGoogleDrop()}</span>
         </div>
-        <label className="connect-aside-question" htmlFor={field}>
-          {settingsIntegrationsGoogleFile()}
-        </label>
-        <SecretField id={field} value={text} onValue={setText} />
-        <p role="status">{file === null ? '' : settingsIntegrationsGoogleReady({ name: file })}</p>
+        <div>
+          <label className="connect-aside-question" htmlFor={field}>
+            {settingsIntegrationsGoogleFile()}
+          </label>
+          <SecretField id={field} value={text} onValue={setText} />
+          <p role="status">{file === null ? '' : settingsIntegrationsGoogleReady({ name: file })}</p>
+        </div>
         <SettingError error={refusal ?? error} surface="google-client" />
         <div className="connect-aside-buttons">
           <Button type="submit" variant="primary" disabled={text.trim() === '' || isBusy}>
