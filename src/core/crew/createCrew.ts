@@ -43,6 +43,7 @@ import type { CostStore } from '../storage/costStore.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { OutsideWordsStore } from '../storage/outsideWordsStore.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { ToolRepetitions } from '../storage/toolRepetitions.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
@@ -58,6 +59,7 @@ import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
 import { isInPlace } from '../tasks/workInPlace.ts';
 import { bindTools } from '../tools/crewmateTool.ts';
 import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
+import { hearAnswers } from '../tools/hearAnswers.ts';
 import { jobExitWake, jobLostWake } from '../wakes/jobs.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
@@ -129,6 +131,7 @@ export interface CrewGround extends StartsGround {
   readonly tasks: TaskService;
   readonly closedCopies: ClosedCopies;
   readonly inbox: InboxStore;
+  readonly outsideReads: Pick<OutsideWordsStore, 'noteTold'>;
   readonly attachments: Attachments;
   readonly cards: CardService;
   readonly cardActions: Pick<CardActions, 'act'>;
@@ -375,7 +378,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       const spec = await crewmateSessionSpec(task, stand, {
         ...{ paths, settings, tasks, runbooks: ground.runbooks },
         ...{ commands: jobs, shellParts },
-        toolsFor: (of) => crewmateToolsFor(of, toolParts),
+        toolsFor: (of) =>
+          hearAnswers(crewmateToolsFor(of, toolParts), (text) => ground.outsideReads.noteTold(of.id, text)),
         build: sourceLines(ground.host.app),
         instructionsFor: (of, tools) =>
           buildCrewmateSystemPrompt(stand.backend, tools, of, {

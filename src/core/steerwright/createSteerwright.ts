@@ -22,8 +22,11 @@ import type { QuotaService } from '../quota/quotaService.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import { sourceLines } from '../selfSource/sourceIdentity.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { OutsideWordsStore } from '../storage/outsideWordsStore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
+import { hearAnswers } from '../tools/hearAnswers.ts';
 import { SteerwrightAgent, type SteerwrightOptions, type SteerwrightTurnOutcome } from './agent.ts';
 import { crewFacts } from './context/crewFacts.ts';
 import { directionFacts } from './context/directionFacts.ts';
@@ -41,6 +44,7 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
     readonly app: Pick<HostApp, 'packaged' | 'ownWindow' | 'commit'> & ToolOwners['host']['app'];
   };
   readonly paths: AppPaths;
+  readonly outsideReads: Pick<OutsideWordsStore, 'noteTold'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly sessions: SteerwrightOptions['seat']['factories'];
   readonly baseRuntime: () => Promise<ModelRuntime>;
@@ -97,7 +101,9 @@ export function createSteerwright(ground: SteerwrightGround) {
     recordTurn: (decision) => decisions.recordTurn(decision),
     turnEnded: steerwrightTurns.tell,
     wakesRead: (rowIds, cardIds) => ground.scheduler.turnEnded(rowIds, cardIds),
-    tools: buildSteerwrightTools({ ...ground, appRequests }),
+    tools: hearAnswers(buildSteerwrightTools({ ...ground, appRequests }), (text) =>
+      ground.outsideReads.noteTold(STEERWRIGHT_RECIPIENT, text),
+    ),
     seat: {
       factories: sessions,
       flagship,

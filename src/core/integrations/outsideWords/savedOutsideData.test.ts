@@ -13,6 +13,8 @@ import { openDatabase } from '../../storage/database.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import { OutsideWordsStore } from '../../storage/outsideWordsStore.ts';
+import type { BoundTool } from '../../tools/boundTool.ts';
+import { hearAnswers } from '../../tools/hearAnswers.ts';
 import { PanelReads } from './panelReads.ts';
 import { SavedOutsideData } from './savedOutsideData.ts';
 
@@ -253,9 +255,13 @@ test("the captain's delete waits for whoever is at work, and takes nothing that 
 });
 
 test('whoever is told the words by their reader loses them at the same time', async (t) => {
-  const { home, service, holding, write, paths, inbox } = world(t);
+  const { home, service, holding, write, paths, inbox, reads } = world(t);
   service.noteRead(TASK, KEPT);
   home.now += DAY;
+  const query = { name: 'query_tasks', run: async () => ({ text: words() }) } as unknown as BoundTool;
+  const [heard] = hearAnswers([query], (text) => reads.noteTold('t3', text));
+  const { text = '' } = (await heard?.run({}, new AbortController().signal)) ?? {};
+  write(join(paths.crewmatesDir, 't3', 'sessions', 's.jsonl'), result(text));
   inbox.enqueue('t2', `The mail:\n${words()}\n${fencedAnswer('mcp-data', '0123456789abcdef', START, 'x')}`);
   inbox.ack(inbox.pending('t2').map(({ id }) => id));
   write(join(paths.crewmatesDir, 't2', 'sessions', 's.jsonl'), result(`The mail:\n${words()}`));
