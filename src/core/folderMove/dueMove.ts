@@ -1,7 +1,7 @@
 // Read by every start, before the browser's: nothing is loaded for it.
 
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
 import { type BuildFlavor, type Spelling, USER_DATA_FOLDERS } from '../../shared/codeNames.ts';
 import type { DataName } from '../common/dataFolder.ts';
 import { isProfileRetired } from '../storage/dataFolder/retiredProfile.ts';
@@ -42,17 +42,24 @@ export function isChecked(staged: string): boolean {
   return savedState(staged) !== undefined;
 }
 
+/** Where a data folder really lies: the person can have a link lead to another disk, which stays as it is. */
+export function placeOf(folder: string): string {
+  const isLink = lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink();
+  return isLink ? resolve(dirname(folder), readlinkSync(folder)) : folder;
+}
+
 /** Beside the data folder, so that a rename puts it in its place. */
 export function stagedFolderFor(to: string, pid: number): string {
-  return `${to}${STAGED}${pid}`;
+  return `${placeOf(to)}${STAGED}${pid}`;
 }
 
 const STAGED = '.moving-';
 
 export function stagedFolders(to: string): readonly string[] {
-  const parent = dirname(to);
+  const place = placeOf(to);
+  const parent = dirname(place);
   if (!existsSync(parent)) return [];
-  const own = `${basename(to)}${STAGED}`;
+  const own = `${basename(place)}${STAGED}`;
   return readdirSync(parent).flatMap((name) => (name.startsWith(own) ? join(parent, name) : []));
 }
 

@@ -364,6 +364,18 @@ test('half of a copy that was being removed is never taken for a checked one', a
   }
 });
 
+test('a data folder that a link leads elsewhere takes the work there', async (t) => {
+  anew();
+  const disk = testFolder(t);
+  mkdirSync(join(disk, 'data'));
+  writeFileSync(join(disk, 'data', 'update-channel.json'), '"early"');
+  symlinkSync(join(disk, 'data'), to);
+  assert.deepEqual(await runs(), { kind: 'moved' });
+  assertMoved();
+  assert.deepEqual([readlinkSync(to), readdirSync(disk)], [join(disk, 'data'), ['data']]);
+  assert.equal(readFileSync(join(to, 'update-channel.json'), 'utf8'), '"early"');
+});
+
 test('a link that can’t be written keeps nobody from the moved work', async (t) => {
   anew();
   t.mock.method(console, 'error', () => {});

@@ -31,6 +31,7 @@ import {
   isDue,
   isSwapped,
   MOVE_RECORD,
+  placeOf,
   stagedFolderFor,
   stagedFolders,
 } from './dueMove.ts';
@@ -98,16 +99,17 @@ export async function runMove(move: FolderMove, deps: MoveDeps, choice?: 'bring'
   try {
     if (!isDue(move)) return { kind: 'moved' };
     if (!isSwapped(to)) {
-      putBackOwnWork(to);
+      const place = placeOf(to);
+      putBackOwnWork(place);
       if (choice === undefined && holdsSavedWork(to)) return { kind: 'ask' };
       let openedAt: string;
       do {
         openedAt = lastOpened(from);
-        const refusal = await stageMove(move, deps);
+        const refusal = await stageMove({ from, to: place }, deps);
         if (refusal) return { kind: 'refused', refusal };
         // A file that the earlier edition saved once it had been compared would be left behind.
       } while (lastOpened(from) !== openedAt && holderOf(from) === undefined);
-      const refusal = commitMove(move, deps, choice);
+      const refusal = commitMove({ from, to: place }, deps, choice);
       if (refusal) return { kind: 'refused', refusal };
     }
     deps.progress?.({ phase: 'finishing', done: 0, total: 0 });
