@@ -12,7 +12,7 @@ import {
 import type { HandOverNames } from './handOverWords.ts';
 
 const PAGE = 'app-page://hand-over/';
-const SIZE = { width: 680, height: 440 } as const;
+const SIZE = { width: 680, height: 500 } as const;
 
 /** The small window that shows the one-time move and takes the person's choices, before any window of the app opens. */
 export class MoveWindow {
