@@ -21,6 +21,7 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { DeviceView } from '../../../../shared/records/device.ts';
 import type { ThisMac } from '../../../../shared/records/thisMac.ts';
+import { daysSince } from '../../common/daysSince.ts';
 
 type ViewPlace = Extract<ThisMac, { readonly role: 'view' }>;
 
@@ -47,16 +48,10 @@ function chipWords(system: string | undefined, chip: string | undefined): string
 
 export function joinedWhen(at: number, now: number): string {
   const time = formatTime(at, CLOCK);
-  const days = dayOf(now) - dayOf(at);
+  const days = daysSince(at, now);
   if (days === 0) return settingsDevicesJoinedToday({ time });
   if (days === 1) return settingsDevicesJoinedYesterday({ time });
   return formatDate(at, { dateStyle: 'medium' });
-}
-
-/** Counts the days of this computer's calendar. */
-function dayOf(at: number): number {
-  const date = new Date(at);
-  return Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / 86_400_000);
 }
 
 /** What it does for the home now; nothing for one that does nothing. */
@@ -79,7 +74,7 @@ export function deviceStatus(
 }
 
 function sinceWhen(at: number, now: number): string {
-  return dayOf(at) === dayOf(now) ? formatTime(at) : formatDate(at, { dateStyle: 'medium' });
+  return daysSince(at, now) === 0 ? formatTime(at) : formatDate(at, { dateStyle: 'medium' });
 }
 
 /** What a window that shows another computer's steerwright does there now. */

@@ -16,7 +16,7 @@ import { hasGoogleClient } from './googleWords.ts';
 import { HostChips } from './HostChips.tsx';
 import { InboxSwitch } from './InboxSwitch.tsx';
 import { McpServerForm } from './McpServerForm.tsx';
-import { useFocusBack } from './useFocusBack.ts';
+import { useFocusBack, useFocusOnRow } from './useFocusBack.ts';
 
 export interface ConnectServiceProps {
   readonly view: IntegrationsView;
@@ -50,6 +50,7 @@ function AddGoogle({ adding: { name, client }, isAsked }: AddGoogleProps) {
     if (isAsked) setStep(first);
   }, [isAsked, first]);
   const opener = useFocusBack<HTMLButtonElement>(step !== null);
+  useFocusOnRow(step !== null, 'google');
   const close = () => setStep(null);
   return (
     <SettingRow

@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import {
   settingsIntegrationsAs,
   settingsIntegrationsCheck,
@@ -50,13 +50,14 @@ export function ConnectedRow({ row, isChosen }: ConnectedRowProps) {
   const [step, setStep] = useState<'notice' | 'set-up' | null>(null);
   const { signIn } = useConnectStep();
   const { isBusy, error, run } = useRequest();
-  const toggle = useFocusBack<HTMLButtonElement>(step !== null);
+  const toggle = useRef<HTMLButtonElement>(null);
+  const opener = useFocusBack<HTMLButtonElement>(step !== null, toggle);
   const details = useId();
   useEffect(() => {
     if (!isChosen) return;
     setOpen(true);
     toggle.current?.focus();
-  }, [isChosen, toggle]);
+  }, [isChosen]);
   const closeStep = () => setStep(null);
   const google = kind === 'google' ? googleStanding(row) : {};
   const isHostSigningIn = host !== undefined && signIn?.target.providerId === host;
@@ -109,6 +110,7 @@ export function ConnectedRow({ row, isChosen }: ConnectedRowProps) {
     >
       {next && !step && !isHostSigningIn && (
         <Button
+          ref={opener}
           size="sm"
           variant={health === 'needs_reauth' ? 'primary' : 'secondary'}
           pending={isBusy}

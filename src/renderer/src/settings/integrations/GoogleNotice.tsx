@@ -18,9 +18,11 @@ export function GoogleNotice({ onClose }: { readonly onClose: () => void }) {
   const accept = async () => {
     if (await run(() => ambrovex.integrations.signIn('google', NOTICE_ACCEPTED))) onClose();
   };
+  // What waits in the browser ends first, and says so.
+  const leave = () => (isBusy ? void ambrovex.integrations.cancelSignIn() : onClose());
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape leaves the notice from any of its buttons.
-    <div onKeyDown={closingOnEscape(onClose)} data-integration-notice="google">
+    <div onKeyDown={closingOnEscape(leave)} data-integration-notice="google">
       <AsideFrame title={settingsIntegrationsNotice({ name: INTEGRATION_KIND_NAMES.google })}>
         <p>{settingsIntegrationsGoogleNotice()}</p>
         <SettingError error={error} surface="google-notice" />
@@ -28,7 +30,7 @@ export function GoogleNotice({ onClose }: { readonly onClose: () => void }) {
           <Button autoFocus variant="primary" pending={isBusy} onClick={() => void accept()}>
             {settingsIntegrationsAccept()}
           </Button>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" onClick={leave}>
             {designCancel()}
           </Button>
         </div>

@@ -1,18 +1,22 @@
 import type { SavedSignIn } from '../../../../shared/browser/taskBrowser.ts';
 import type { TaskBrowserOutcome } from '../../../../shared/channels/browser.ts';
-import { formatDateTime } from '../../../../shared/i18n/language.ts';
+import { formatDate, formatDateTime } from '../../../../shared/i18n/language.ts';
 import {
   designRemove,
   settingsIntegrationsNoSignIns,
   settingsIntegrationsRemoveAll,
+  settingsIntegrationsRemoveAllLine,
   settingsIntegrationsSignInFailed,
-  settingsIntegrationsSignInKept,
+  settingsIntegrationsSignInOn,
   settingsIntegrationsSignIns,
   settingsIntegrationsSignInsLine,
+  settingsIntegrationsSignInToday,
+  settingsIntegrationsSignInYesterday,
   taskBrowserAskEachTime,
   taskBrowserRule,
   taskBrowserWithoutAsking,
 } from '../../../../shared/i18n/messages.ts';
+import { daysSince } from '../../common/daysSince.ts';
 import { Button, ChoicePills } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
@@ -22,7 +26,8 @@ import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 /** The websites that the captain stays signed in to for tasks. */
 export function SignInRows() {
   const { value, error, saving, save } = useSettingSave(ambrovex.browser.signIns);
-  if (value?.available === false) return null;
+  if (!value?.available) return <SettingError error={error} surface="sign-ins" />;
+  const { signIns } = value;
   const change = (request: () => Promise<TaskBrowserOutcome>) =>
     void save(async () => {
       const outcome = await request();
@@ -30,29 +35,26 @@ export function SignInRows() {
       return ambrovex.browser.signIns();
     });
   return (
-    <SettingGroup
-      title={settingsIntegrationsSignIns()}
-      line={settingsIntegrationsSignInsLine()}
-      aside={
-        // Sites that nobody kept may know the captain as well.
+    <SettingGroup title={settingsIntegrationsSignIns()} line={settingsIntegrationsSignInsLine()}>
+      {signIns.map((signIn) => (
+        <SignInRow key={signIn.site} signIn={signIn} change={change} />
+      ))}
+      <SettingRow
+        name="sign-ins"
+        title={signIns.length === 0 ? settingsIntegrationsNoSignIns() : settingsIntegrationsRemoveAll()}
+        line={settingsIntegrationsRemoveAllLine()}
+        error={error}
+      >
         <Button
           size="sm"
-          danger
+          danger={signIns.length > 0}
           pending={saving}
           data-sign-ins-remove
           onClick={() => change(() => ambrovex.browser.removeAllSignIns())}
         >
           {settingsIntegrationsRemoveAll()}
         </Button>
-      }
-    >
-      <SettingError error={error} surface="sign-ins" />
-      {value?.signIns.map((signIn) => (
-        <SignInRow key={signIn.site} signIn={signIn} change={change} />
-      ))}
-      {value?.signIns.length === 0 && (
-        <SettingRow name="no-sign-ins" title={settingsIntegrationsNoSignIns()} />
-      )}
+      </SettingRow>
     </SettingGroup>
   );
 }
@@ -63,11 +65,12 @@ interface SignInRowProps {
 }
 
 function SignInRow({ signIn: { site, id, savedAt, automatic, failedAt }, change }: SignInRowProps) {
-  const kept = settingsIntegrationsSignInKept({ time: formatDateTime(savedAt) });
-  const failed =
-    failedAt === undefined ? '' : settingsIntegrationsSignInFailed({ time: formatDateTime(failedAt) });
+  const facts = [
+    dayWords(savedAt),
+    ...(failedAt === undefined ? [] : [settingsIntegrationsSignInFailed({ time: formatDateTime(failedAt) })]),
+  ];
   return (
-    <SettingRow name={`sign-in ${site}`} title={site} line={`${kept} ${failed}`.trim()}>
+    <SettingRow name={`sign-in ${site}`} title={site} line={facts.join(' · ')}>
       <ChoicePills
         label={taskBrowserRule({ site })}
         value={automatic ? 'automatic' : 'ask'}
@@ -82,4 +85,11 @@ function SignInRow({ signIn: { site, id, savedAt, automatic, failedAt }, change 
       </Button>
     </SettingRow>
   );
+}
+
+function dayWords(savedAt: number): string {
+  const days = daysSince(savedAt, Date.now());
+  if (days === 0) return settingsIntegrationsSignInToday();
+  if (days === 1) return settingsIntegrationsSignInYesterday();
+  return settingsIntegrationsSignInOn({ date: formatDate(savedAt, { dateStyle: 'medium' }) });
 }

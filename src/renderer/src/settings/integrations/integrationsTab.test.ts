@@ -30,6 +30,7 @@ const record =
     asked.push([name, ...args]);
     return view;
   };
+let signIn = Promise.withResolvers<IntegrationsView>();
 const answers: HomeAnswers = {
   'amx:settings:panels:get': () => ({ enabled: true, offReason: null }),
   'amx:cards:list': () => [],
@@ -42,7 +43,15 @@ const answers: HomeAnswers = {
   'amx:integrations:configure': record('configure'),
   'amx:integrations:rule': record('rule'),
   'amx:integrations:remove': record('remove'),
-  'amx:integrations:sign-in': record('sign-in'),
+  'amx:integrations:sign-in': (...args: unknown[]) => {
+    asked.push(['sign-in', ...args]);
+    return signIn.promise;
+  },
+  'amx:integrations:cancel-sign-in': () => {
+    signIn.reject(new Error('The sign-in was cancelled.'));
+    signIn = Promise.withResolvers();
+    return { ok: true };
+  },
   'amx:integrations:keep-client': record('keep-client'),
 };
 const stage = new PageStage(CALM, answers);
@@ -113,8 +122,19 @@ test('Google is signed in to only once its client is kept and its notice accepte
   await until(focused('[data-integration-notice] button'));
   assert.deepEqual(asked, []);
   await person.press('Enter');
-  await until(`!document.querySelector('[data-integration-notice]')`);
-  assert.deepEqual(asked.splice(0), [['sign-in', 'google', 'notice-accepted']]);
+  await until(`document.querySelector('[data-integration-notice] [data-pending]')`);
+  await person.press('Escape');
+  await until(`document.querySelector('[data-settings-error=google-notice]')`);
+  await person.press('Enter');
+  await until(`!document.querySelector('[data-settings-error=google-notice]')`);
+  // The row comes in the place of what led to it, and takes the keyboard over.
+  window.push('amx:integrations', {
+    addable: [],
+    integrations: [{ ...notes, id: 'google', kind: 'google', name: 'Google', client: { kept: true } }],
+  });
+  signIn.resolve(view);
+  await until(focused('[data-integration-toggle=google]'));
+  assert.deepEqual(asked.splice(0), Array(2).fill(['sign-in', 'google', 'notice-accepted']));
 });
 
 test('while Google is not reached its row offers a check, whatever else stands on it', async () => {
@@ -130,4 +150,24 @@ test('while Google is not reached its row offers a check, whatever else stands o
     window.push('amx:integrations', { ...view, integrations: [{ ...google, health }] });
     await until(next(words));
   }
+});
+
+test('in a long list the row with the keyboard is never under the search', async () => {
+  const { window, person, until } = await opened;
+  const integrations = Array.from({ length: 24 }, (_, at) => ({
+    ...notes,
+    id: `mcp-${at}`,
+    name: `Notes ${at}`,
+  }));
+  window.push('amx:integrations', { ...view, integrations });
+  await until(`document.querySelectorAll('[data-integration-toggle]').length === 24`);
+  const isClear = await person.read(`(() => {
+    const rows = [...document.querySelectorAll('[data-integration-toggle]')];
+    const search = rows[0].closest('.setting-row').parentElement.querySelector('.setting-search');
+    return rows.reverse().every((row) => {
+      row.focus();
+      return row.getBoundingClientRect().top >= search.getBoundingClientRect().bottom;
+    });
+  })()`);
+  assert.equal(isClear, true);
 });
