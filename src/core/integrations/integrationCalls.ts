@@ -206,6 +206,11 @@ export class IntegrationCalls {
         if (ask.account !== undefined && ask.account !== account) {
           throw new IntegrationRefusal(`${row.name} ${OTHER_ACCOUNT}`);
         }
+        if ((this.#host.rows.named(ask.place) ?? row).connection.id !== ask.integration) {
+          throw new IntegrationRefusal(
+            `Another integration is named ${ask.place} by now than when the card was shown. Nothing was sent.`,
+          );
+        }
         this.#checkReach(caller, row.name, ask.action);
         const found = this.#runnable(caller, row, ask.action, JSON.parse(ask.input));
         if (ask.effect === 'reads' && found.spec.effect !== 'reads') throw new IntegrationRefusal(DOES_MORE);

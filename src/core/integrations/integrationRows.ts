@@ -40,7 +40,7 @@ export class IntegrationRows {
           ...connection,
           actions: connection.actions.filter(({ name }) => ACTION_NAME.test(name)),
         },
-        settings: ruledFor(connection.account, settingsOf(connection.id)),
+        settings: ruledFor(connection, settingsOf(connection.id)),
       })),
     );
     const names = new Map<string, string>();
@@ -66,11 +66,17 @@ export class IntegrationRows {
   }
 }
 
-/** What the captain always allows, they allow for the account that was signed in then. */
-function ruledFor(account: string | undefined, settings: IntegrationSettings): IntegrationSettings {
-  return settings.account === undefined || settings.account === account
-    ? settings
-    : { ...settings, always: new Set() };
+/** What the captain always allows holds for the account that was signed in then, and for no more than the action did. */
+function ruledFor(
+  { account, actions }: IntegrationConnection,
+  settings: IntegrationSettings,
+): IntegrationSettings {
+  const { always, reading } = settings;
+  if (always.size === 0) return settings;
+  const isOther = settings.account !== undefined && settings.account !== account;
+  const doMore = actions.filter(({ name, effect }) => effect !== 'reads' && reading.has(name));
+  const left = isOther ? new Set<string>() : always.difference(new Set(doMore.map(({ name }) => name)));
+  return { ...settings, always: left };
 }
 
 /** The action, if it can run now. Throws the app's own refusal otherwise. */

@@ -10,6 +10,8 @@ export interface IntegrationSettings {
   readonly off: ReadonlySet<string>;
   /** The actions that run without a click. */
   readonly always: ReadonlySet<string>;
+  /** Those of `always` that only read when the captain allowed them. */
+  readonly reading: ReadonlySet<string>;
   /** Whose account `always` was set for, where the service tells. */
   readonly account?: string;
 }
@@ -22,13 +24,14 @@ const rowSchema = z.looseObject({
   paused: z.boolean().optional(),
   off: z.array(z.string()).default([]),
   always: z.array(z.string()).default([]),
+  reading: z.array(z.string()).default([]),
   account: z.string().optional(),
 });
 const settingsSchema = z.record(z.string(), rowSchema);
 const offSchema = z.record(z.string(), z.array(z.string()));
 
 const NONE: ReadonlySet<string> = new Set();
-const UNSET: IntegrationSettings = { paused: false, off: NONE, always: NONE };
+const UNSET: IntegrationSettings = { paused: false, off: NONE, always: NONE, reading: NONE };
 
 /**
  * The captain's settings of every row. Beside `settings.json`, which earlier builds write too, lies a list of all that is
@@ -60,7 +63,7 @@ export class IntegrationSettingsStore {
   change(id: string, change: (settings: IntegrationSettings) => IntegrationSettings): void {
     const rows = this.#rows.readSaved();
     const allOff = this.#off.readSaved();
-    const { name, paused, off, always, account } = change(settingsOf(rows, allOff, id));
+    const { name, paused, off, always, reading, account } = change(settingsOf(rows, allOff, id));
     // What is left of a row that is named no longer would come back with its record.
     const others = Object.entries(allOff).filter(([other]) => other !== id && Object.hasOwn(rows, other));
     this.#off.write(Object.fromEntries(off.size === 0 ? others : [...others, [id, [...off]]]));
@@ -70,6 +73,7 @@ export class IntegrationSettingsStore {
       paused: paused || undefined,
       off: [...off].slice(0, OLDER_BUILD_OFF_MAX),
       always: [...always],
+      reading: [...reading],
       account,
     };
     this.#rows.write({ ...rows, [id]: row });
@@ -103,6 +107,7 @@ function settingsOf(
     paused: row.paused === true,
     off: new Set([...row.off, ...(ownOf(allOff, id) ?? [])]),
     always: new Set(row.always),
+    reading: new Set(row.reading),
     ...(row.account !== undefined && { account: row.account }),
   };
 }

@@ -183,6 +183,17 @@ test('another account or server under the same row gets nothing that was meant f
   const { outcome: ofOther } = await service.calls.sendAsk(TASK, waitingId(home), 'once');
   assert.ok(ofOther.kind === 'refused' && ofOther.why.includes('GitHub was removed'));
   home.since = 0;
+  // A card may be clicked after its integration got another name, but not once that name is another's.
+  for (const isTaken of [false, true]) {
+    await service.for(TASK).call({ integration: 'Notes', action: 'read' });
+    service.configure('mcp-notes', { name: 'Old notes' });
+    if (isTaken) service.configure('mcp-mail', { name: 'Notes' });
+    const sent = await service.calls.sendAsk(TASK, waitingId(home), 'once');
+    assert.equal(sent.outcome.kind, isTaken ? 'refused' : 'answered');
+    service.configure('mcp-mail', { name: null });
+    service.configure('mcp-notes', { name: null });
+  }
+  home.sent.length = 0;
   for (const caller of [TASK, STEERWRIGHT]) {
     home.account = 'me@example.com';
     await service.for(caller).call(change);
@@ -215,6 +226,20 @@ test('a rule ends with its connection, whatever way that went', (context) => {
       ['ask', true],
     ],
   );
+});
+
+test('an action that was allowed as it only read asks again once it changes things', async (context) => {
+  const home = connectedHome(context);
+  const service = home.start();
+  home.allow(service);
+  const { actions } = home;
+  const read = async () => (await service.for(TASK).call({ integration: 'Notes', action: 'read' })).held;
+  assert.equal(await read(), undefined);
+  home.actions = actions.map((action) => ({ ...action, effect: 'changes' }));
+  assert.equal(await read(), 'asking');
+  service.setRule('mcp-notes', 'read', true);
+  assert.equal(await read(), undefined);
+  assert.equal((await service.for(TASK).call({ integration: 'Notes', action: 'write' })).held, undefined);
 });
 
 test('a reader’s change runs on “Only this time” alone', async (context) => {

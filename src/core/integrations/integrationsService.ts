@@ -136,9 +136,13 @@ export class IntegrationsService {
     const { settings: now, connection } = this.#row(id);
     const always = new Set(now.always);
     isAlways ? always.add(action) : always.delete(action);
-    const { account } = connection;
+    const { account, actions } = connection;
+    const reading = new Set(now.reading).difference(new Set([action]));
+    if (isAlways && actions.some(({ name, effect }) => name === action && effect === 'reads')) {
+      reading.add(action);
+    }
     return this.#change(id, ({ account: _, ...settings }) => ({
-      ...{ ...settings, always },
+      ...{ ...settings, always, reading },
       ...(account !== undefined && { account }),
     }));
   }
