@@ -36,10 +36,13 @@ export class CapturedOutput {
     this.#held += text;
     if (this.#held.length <= OUTPUT_CAP) return;
     const kept = startOfEnd(this.#held, OUTPUT_CAP);
-    this.#save(kept);
-    this.#openMark = this.#markAt(kept);
+    const around = this.#aroundOf(kept);
+    // Words from outside lie whole in the file, both marks included: cut apart, their end would stay there when they go.
+    const filed = Math.max(this.#filed, kept, around?.end ?? 0);
+    this.#save(filed);
+    this.#openMark = around?.mark ?? '';
     this.#held = this.#held.slice(kept);
-    this.#filed = Math.max(0, this.#filed - kept);
+    this.#filed = filed - kept;
     this.#cut = true;
   }
 
@@ -51,15 +54,20 @@ export class CapturedOutput {
     this.#save(this.#held.length);
     this.#filed = this.#held.length;
     const rest = this.#lost ? 'it could not be saved whole' : `full output: ${this.#file.path()}`;
-    return `[earlier output truncated; ${rest}]\n${this.#markAt(from)}${end}`;
+    return `[earlier output truncated; ${rest}]\n${this.#aroundOf(from)?.mark ?? ''}${end}`;
   }
 
-  /** What is put before a cut within words from outside: without its mark, a stranger's sentence would read like the command's own. */
-  #markAt(cut: number): string {
+  /**
+   * The words from outside that a cut would fall within: where they end, and the mark that is put before the cut. Without it a
+   * stranger's sentence would read like the command's own.
+   */
+  #aroundOf(cut: number): { readonly mark: string; readonly end: number } | undefined {
     const text = this.#openMark + this.#held;
     const at = this.#openMark.length + cut;
     const around = fencedSpans(text).find(({ start, end }) => start < at && at < end);
-    return around ? text.slice(around.start, text.indexOf('\n', around.start) + 1) : '';
+    if (around === undefined) return undefined;
+    const mark = text.slice(around.start, text.indexOf('\n', around.start) + 1);
+    return { mark, end: around.end - this.#openMark.length };
   }
 
   /** Memory stays bounded whatever becomes of the file. */
