@@ -99,14 +99,18 @@ function withoutControl(text: string): string {
 }
 
 /** Runs one command line, and ends the process as it ended. */
-export async function runCommand(usage: string, run: () => Promise<Printed>): Promise<void> {
+export async function runCommand(usage: string, run: () => Promise<Printed>, asJson = false): Promise<void> {
   let printed: Printed;
   try {
     printed = await run();
   } catch (error) {
     if (!(error instanceof InvalidUseError)) throw error;
-    const lines = [encode({ error: error.message, code: 'INVALID' }), ...error.notes, encode({ usage })];
-    printed = { text: `${lines.join('\n')}\n`, exitCode: 2 };
+    const { message, notes } = error;
+    const told = { error: message, code: 'INVALID' };
+    const text = asJson
+      ? written({ ...told, ...(notes.length > 0 && { notes }), usage }, true)
+      : [written(told, false), ...notes.map((note) => `${note}\n`), written({ usage }, false)].join('');
+    printed = { text, exitCode: 2 };
   }
   process.exitCode = printed.exitCode;
   process.stdout.write(printed.text);

@@ -88,7 +88,11 @@ export function captainAnswers(host: CaptainAnswersHost) {
         return { task: key, steered: text ?? true };
       }
       case 'task-interrupt': {
-        const { id, key } = await taskNamed(ask.task);
+        const { id, key, activity } = await taskNamed(ask.task);
+        // The app takes an interrupt at any time, and where nothing runs it ends nothing.
+        if (activity !== 'starting' && activity !== 'running') {
+          throw new CommandRefusal(`No crewmate works on ${key} now, so there is nothing to interrupt.`);
+        }
         accepted(await request('amx:task:interrupt', [id]));
         return { task: key, done: 'interrupted' };
       }

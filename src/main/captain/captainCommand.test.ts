@@ -69,7 +69,7 @@ test('the captain speaks and works from a terminal while they allow it, and no a
     run('say', 'How do the tides run?', '--wait', '--task', first.key),
     run('task', '--lane', 'backlog', '--fields', 'key,title', '--json'),
     run('task', 'start', second.key),
-    run('task', 'list', '--lane', 'sea'),
+    run('task', 'list', '--lane', 'sea', '--json'),
   ]);
   // By itself: one turn could answer both messages at once.
   const replied = await run('say', 'Not south', '--card', 'card-1');
@@ -86,7 +86,9 @@ test('the captain speaks and works from a terminal while they allow it, and no a
   assert.equal(refused.code, 1);
   assert.match(refused.out, new RegExp(`waits.*${first.key}`));
   assert.equal(services.tasks.get(second.id)?.status, 'open');
-  assert.deepEqual([invalid.code, /task \[list \[--lane waiting\|working/.test(invalid.out)], [2, true]);
+  assert.equal(invalid.code, 2);
+  assert.match(JSON.parse(invalid.out).usage, /task \[list \[--lane waiting\|working/);
+  assert.match((await run('task', 'interrupt', first.key)).out, /nothing to interrupt/);
 
   const { env } = await services.agentPrograms.begin(first.id);
   const agents = await command(folder, ['task', 'drop', first.key], env);

@@ -27,13 +27,14 @@ const words = (isRenamed ? given.slice(1) : given).filter((word) => !isDataFolde
 // Beside what is printed, which may be read as JSON.
 if (isRenamed) process.stderr.write(`${RENAMED_WORDS}\n`);
 
-await runCommand(usageOf(words), async () => {
+const run = async () => {
   if (words.length === 0 || words[0] === '--help' || words[0] === 'help') return { text: HELP, exitCode: 0 };
   const line = await readLine(words);
   if ('ask' in line) return askApp({ pid: process.pid, json: line.json, ask: line.ask });
   const file = skillFile(line.dir);
   return line.skill === 'check' ? checkSkill(file, line.json) : writeSkill(file, line.json);
-});
+};
+await runCommand(usageOf(words), run, words.includes('--json'));
 
 async function askApp(request: CaptainRequest): Promise<Printed> {
   const data = dataFolderOf(thisProgram(ROOT));
