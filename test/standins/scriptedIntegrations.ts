@@ -31,7 +31,7 @@ export const STEERWRIGHT = { kind: 'steerwright' } as const;
 export const PANEL = { kind: 'panel', key: 'yours:tokyo' } as const;
 
 /** Integrations of two kinds that do as a test says, over a real record of tasks. */
-export function connectedHome(context: Pick<TestContext, 'after'>) {
+export function connectedHome(context: Pick<TestContext, 'after'>, servers = ['Notes', 'Mail']) {
   const folder = mkdtempSync(join(tmpdir(), 'integrations-'));
   context.after(() => rmSync(folder, { recursive: true }));
   const tasks = new TestTasks();
@@ -144,7 +144,7 @@ export function connectedHome(context: Pick<TestContext, 'after'>) {
       asks: holds,
       bindings: [
         binding('github', ['GitHub']),
-        binding('mcp', ['Notes', 'Mail'], { fence: 'mcp-data' }),
+        binding('mcp', servers, { fence: 'mcp-data', add: async () => '' }),
         binding('google', ['Google'], {
           fence: 'google-data',
           keptDays: 30,

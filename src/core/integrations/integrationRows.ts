@@ -45,10 +45,10 @@ export class IntegrationRows {
     );
     const names = new Map<string, string>();
     const taken = new Set<string>();
-    // What the captain named keeps its name, whatever was connected since.
+    // What the captain named, also as they added it, keeps its name, whatever was connected since.
     for (const isNamed of [true, false]) {
-      for (const { connection, settings } of found) {
-        if ((settings.name !== undefined) !== isNamed) continue;
+      for (const { binding, connection, settings } of found) {
+        if ((settings.name !== undefined || binding.add !== undefined) !== isNamed) continue;
         const name = freeName(settings.name ?? connection.name, taken);
         taken.add(name);
         names.set(connection.id, name);

@@ -26,6 +26,8 @@ test('no two rows show the same name, and callers know a row by that name alone'
   const { show } = home.start().for(TASK);
   assert.equal(show('Notes').id, 'mcp-mail');
   assert.throws(() => show('Mail'), /No integration is named "Mail"/);
+  // What was connected later takes no server's name.
+  assert.equal(connectedHome(context, ['GitHub']).start().for(TASK).show('GitHub').id, 'mcp-github');
 });
 
 test('each caller gets what its own rules let through', async (context) => {
