@@ -5,7 +5,11 @@ import { plainProblem } from '../shared/words/plainProblem.ts';
 
 /** Why the app could not start, as a sentence for the person. */
 export function startFailure(error: unknown): string {
+  return runFailed({ reason: failureReason(error) });
+}
+
+export function failureReason(error: unknown): string {
   const reason = errorWords(error);
   const isSystems = sqliteCode(error) > 0 || reason.includes('ENOSPC');
-  return runFailed({ reason: isSystems ? plainProblem(reason) : reason });
+  return isSystems ? plainProblem(reason) : reason;
 }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { z } from 'zod';
+import { resetMarkUnreadable } from '../../shared/i18n/messages.ts';
 import { RESET_OUTSIDE_KINDS, type ResetOutsideKind } from '../../shared/records/reset.ts';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
 import { resetMarkPath } from './resetMarkPath.ts';
@@ -31,8 +32,14 @@ export function writeResetMark(dataFolder: string, mark: ResetMark): void {
 
 /** Nothing where no reset is under way. A mark that can't be read throws: nobody may guess what it asks for. */
 export function readResetMark(dataFolder: string): ResetMark | undefined {
-  const path = resetMarkPath(dataFolder);
-  return existsSync(path) ? resetMarkSchema.parse(JSON.parse(readFileSync(path, 'utf8'))) : undefined;
+  const file = resetMarkPath(dataFolder);
+  if (!existsSync(file)) return undefined;
+  const text = readFileSync(file, 'utf8');
+  try {
+    return resetMarkSchema.parse(JSON.parse(text));
+  } catch (cause) {
+    throw new Error(resetMarkUnreadable({ file }), { cause });
+  }
 }
 
 export function removeResetMark(dataFolder: string): void {

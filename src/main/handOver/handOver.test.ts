@@ -108,6 +108,22 @@ test('a refusal can be tried again, or ends the start', async (t) => {
   assert.equal(existsSync(join(handOver.move.to, 'steerwright.db')), true);
 });
 
+test('a step that throws is shown as well', async (t) => {
+  let isFull = true;
+  const handOver = olderWork(t, {
+    ownWorkRuns: () => {
+      if (isFull) throw new Error('ENOSPC: no space left on device, write');
+      return false;
+    },
+  });
+  t.mock.method(console, 'error', () => {});
+  const title = 'Steerwright 3000&#39;s work could not be brought over';
+  const pages = await shown(handOver, ['quit']);
+  assert.deepEqual(pages, { goesOn: false, pages: [title.replaceAll('&#39;', "'")] });
+  isFull = false;
+  assert.equal((await shown(handOver, [])).goesOn, true);
+});
+
 test('an older run that doesn’t stop is ended only by the person’s own word', async (t) => {
   for (const press of ['quit', 'force'] as const) {
     const older = await olderRun.start(t, ['run'], { stubborn: true });

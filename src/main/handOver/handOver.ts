@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { dataPath } from '../../core/common/dataFolder.ts';
-import type { FolderMove } from '../../core/folderMove/dueMove.ts';
+import { type FolderMove, isSwapped } from '../../core/folderMove/dueMove.ts';
 import {
   keepOwnWork,
   MOVE_STOPPED,
@@ -15,6 +15,7 @@ import {
   type TakeOverDeps,
   takeOverOlderCopy,
 } from '../../core/folderMove/olderCopy.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { FolderSummary } from './handOverPage.ts';
 import type { MoveWindow } from './moveWindow.ts';
 
@@ -101,7 +102,12 @@ async function watched(
       stop.abort(new Error(MOVE_STOPPED));
     });
   };
-  const outcome = await runMove(move, { ...deps, signal, progress }, choice);
+  const outcome = await runMove(move, { ...deps, signal, progress }, choice).catch((error: unknown) => {
+    // Without it the start would end without a word, such as where a full disk takes no lock.
+    console.error('[move] stopped:', error);
+    const refusal = { reason: 'failed', detail: errorWords(error), committed: isSwapped(move.to) } as const;
+    return { kind: 'refused', refusal } as const;
+  });
   return outcome.kind === 'refused' && signal.aborted ? 'stopped' : outcome;
 }
 

@@ -39,7 +39,7 @@ export async function launchWindow(program: Program): Promise<number> {
   const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
   if (existsSync(resetMarkPath(dir))) {
     const { askInWindow, resetBeforeStart } = await import('../reset/resetBeforeStart.ts');
-    const asksAgain = async () => !headless && (await askInWindow(dir, signalled));
+    const asksAgain = async (why: string) => !headless && (await askInWindow(why, signalled));
     if (!(await resetBeforeStart(program, asksAgain))) return 0;
   }
   const move = dueHandOver(program);
