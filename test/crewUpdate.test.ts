@@ -35,6 +35,17 @@ test('an update waits for the running calls, can be put off, and has each crewma
   // The turn that goes on takes in what came meanwhile.
   while (inbox.allFor('t1').length > 0) await setTimeout(5);
 
+  // Nobody may stand still for an update that doesn't come.
+  const fullDisk = t.mock.method(inbox, 'enqueue', () => {
+    throw new Error('The disk is full.');
+  });
+  await assert.rejects(
+    updates.save(new AbortController().signal, () => {}),
+    /disk is full/,
+  );
+  fullDisk.mock.restore();
+  assert.equal(updates.laneHold(), undefined);
+
   const saved = updates.save(new AbortController().signal, (waiting) => told.push(waiting));
   assert.deepEqual(told, [[tasks.get('t1')?.title], [tasks.get('t1')?.title]]);
   for (const words of ['Second word.', 'Third word.']) {

@@ -27,7 +27,8 @@ export function withSteerwright(
       if (signal.aborted) ended.resolve();
       await ended.promise;
       endListening();
-      if (!signal.aborted) return 'saved';
+      // Some crewmate may have begun something by itself meanwhile.
+      if (!signal.aborted) return crew.save(signal, waiting);
       crew.release();
       return 'withdrawn';
     },

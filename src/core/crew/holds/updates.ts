@@ -65,6 +65,9 @@ export class CrewUpdates implements CrewHolds, CrewWorkForUpdate {
         waiting(running.map(({ taskId }) => this.#host.tasks.get(taskId)?.title ?? ''));
         await next;
       }
+    } catch (error) {
+      if (this.#save === save) this.release();
+      throw error;
     } finally {
       signal.removeEventListener('abort', changed.tell);
       for (const end of ends) end();

@@ -6,6 +6,13 @@ import { failureWords } from '../common/failureWords.ts';
 import { holdsUnsentWords } from './drafts/unsentWords.ts';
 import type { Slice } from './slice.ts';
 
+/** Why the last press came to nothing. */
+export interface UpdatePressProblem {
+  readonly words: string;
+  /** It was one that installs, which can be pressed again. */
+  readonly installs: boolean;
+}
+
 export interface UpdateSlice {
   /** Where this computer's own update stood when it was last read. */
   readonly updateStatus: UpdateStatus | null;
@@ -13,8 +20,7 @@ export interface UpdateSlice {
   readonly updateChecking: boolean;
   /** A press that installs is not answered yet. */
   readonly updateBusy: boolean;
-  /** Why the last one came to nothing. */
-  readonly updateProblem: string | null;
+  readonly updateProblem: UpdatePressProblem | null;
 
   readonly loadUpdate: () => Promise<void>;
   readonly checkUpdate: () => Promise<void>;
@@ -65,16 +71,16 @@ export const updateSlice: Slice<UpdateSlice, UpdateApi> = ({ set, get, api: { up
       if (get().updateBusy) return;
       if (!isWarned && holdsUnsentWords(get(), storage)) {
         isWarned = true;
-        set({ updateProblem: updateUnsentWords() });
+        set({ updateProblem: { words: updateUnsentWords(), installs: true } });
         return;
       }
       isWarned = false;
       set({ updateBusy: true, updateProblem: null });
       try {
         const answer = await update.install();
-        if (!answer.ok && !answer.later) set({ updateProblem: answer.problem });
+        if (!answer.ok && !answer.later) set({ updateProblem: { words: answer.problem, installs: true } });
       } catch (error) {
-        set({ updateProblem: failureWords(error) });
+        set({ updateProblem: { words: failureWords(error), installs: true } });
       } finally {
         set({ updateBusy: false });
         await get().loadUpdate();
@@ -88,7 +94,7 @@ export const updateSlice: Slice<UpdateSlice, UpdateApi> = ({ set, get, api: { up
       try {
         await update.openReleasePage();
       } catch (error) {
-        set({ updateProblem: failureWords(error) });
+        set({ updateProblem: { words: failureWords(error), installs: false } });
       }
     },
   };

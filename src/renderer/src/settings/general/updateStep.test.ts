@@ -104,9 +104,16 @@ const CASES: readonly (readonly [
   [
     'failed',
     INSTALLS,
-    { problem: 'No password.' },
+    { problem: { words: 'No password.', installs: true } },
     /^No password\. 0\.1\.31 is still available\.$/,
     ['Try again', 'Check for updates'],
+  ],
+  [
+    'no page to open',
+    INSTALLS,
+    { problem: { words: 'It has no page.', installs: false } },
+    /^It has no page\./,
+    ['Update and restart', 'Check for updates'],
   ],
   [
     'blocked',

@@ -35,6 +35,7 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { feedRelativeAge } from '../../../../shared/words/relativeAge.ts';
+import type { UpdatePressProblem } from '../../state/updateSlice.ts';
 
 export type UpdateAction = 'check' | 'install' | 'later' | 'release' | 'copy';
 
@@ -65,8 +66,7 @@ export interface UpdatePresses {
   readonly checking: boolean;
   /** A press that installs is not answered yet. */
   readonly busy: boolean;
-  /** Why the last one came to nothing. */
-  readonly problem: string | null;
+  readonly problem: UpdatePressProblem | null;
   readonly now: number;
 }
 
@@ -113,7 +113,7 @@ function underWay({
 function offeredStep(status: UpdateStatus, presses: UpdatePresses): UpdateStep | undefined {
   const { updateAvailable: isOffered, latestVersion: version, install, upgradeCommand, source } = status;
   if (!isOffered || version === null) return undefined;
-  const problem = presses.problem ?? status.problem;
+  const problem = presses.problem?.words ?? status.problem;
   if (problem !== undefined && problem !== updateCheckFailed() && !install && !upgradeCommand && !source) {
     return blocked('blocked', problem);
   }
@@ -130,7 +130,8 @@ function offeredStep(status: UpdateStatus, presses: UpdatePresses): UpdateStep |
   if (problem !== undefined) {
     const line = said(problem, stillWords(status, version));
     const retry: UpdateButton = { action: 'install', label: updateActionRetry() };
-    return { ...offer, line, problem: true, ...(install && !presses.busy && { primary: retry }) };
+    const isRetried = install && !presses.busy && presses.problem?.installs !== false;
+    return { ...offer, line, problem: true, ...(isRetried && { primary: retry }) };
   }
   const found = said(offerWords(status, version), checkedWords(status, presses.now));
   if (install) {
@@ -155,7 +156,7 @@ function restingStep(status: UpdateStatus, presses: UpdatePresses): UpdateStep {
     return { line: updateChecking(), primary: { label: updateActionChecking() } };
   }
   const primary = checkButton(presses);
-  const failed = presses.problem ?? problem;
+  const failed = presses.problem?.words ?? problem;
   if (failed !== undefined) return { line: failed, problem: true, primary };
   return { line: said(notice, checkedWords(status, presses.now)), primary };
 }
