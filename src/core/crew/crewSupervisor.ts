@@ -102,7 +102,7 @@ export class CrewSupervisor {
     const { tasks, closedCopies } = this.#host;
     // A program's end, or that of a plan, can leave others behind that were filed meanwhile.
     for (let open = tasks.listLive(); open.length > 0; open = tasks.listLive()) {
-      await Promise.all(
+      const ends = await Promise.allSettled(
         open.map(async ({ id, startedAt }) => {
           const reason = startedAt === null ? 'cancelled' : 'discarded';
           const close = { status: 'dropped', reason, actor: 'captain', leavesParts: true } as const;
@@ -110,6 +110,9 @@ export class CrewSupervisor {
           await closedCopies.remove(id);
         }),
       );
+      // Whoever asked goes on after a failure: by then the work of all others is saved.
+      const failed = ends.find((end) => end.status === 'rejected');
+      if (failed) throw failed.reason;
     }
   }
 

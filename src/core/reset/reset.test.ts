@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { git, repositoriesFolder, repository } from '../../../test/standins/gitRepos.ts';
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { markTaskBranch } from '../git/taskRemotes.ts';
@@ -83,6 +84,23 @@ test('a confirmed reset leaves projects their files, branches and unmerged work,
   assert.equal(git(project, 'worktree', 'list').split('\n').length, 1);
   assert.match(git(project, 'branch', '--format=%(refname:short)'), /^main\nmine$/m);
   assert.equal(existsSync(join(project, 'README.md')), true);
+});
+
+test('a task that can’t be ended cuts off none whose work is still being saved', async (t) => {
+  const { core, project } = await home(t, { missing: async () => undefined, confirm: async () => true });
+  const { tasks, supervisor } = core.services;
+  tasks.create({ id: 'b', title: 'Stuck', prompt: '', repoId: null });
+  t.mock.method(console, 'error', () => {});
+  const { ending } = supervisor.members;
+  const end = ending.end.bind(ending);
+  t.mock.method(ending, 'end', async (...[id, close]: Parameters<typeof end>) => {
+    if (id === 'b') throw new Error('stuck');
+    // Saving takes longer than all that a reset has left to do.
+    await delay(500);
+    await end(id, close);
+  });
+  assert.deepEqual(await core.dispatch('amx:reset:start', []), { outcome: 'restarting' });
+  assert.equal(git(project, 'log', '-1', '--format=%s', 'refs/ambrovex/kept/a'), 'Unmerged');
 });
 
 test('a purge removes every task and what was kept of them', async (t) => {
