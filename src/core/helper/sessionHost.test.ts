@@ -59,7 +59,7 @@ function world(t: TestContext) {
       },
     };
     const sessions = new SessionHost({
-      client: { keptOf: async () => [] },
+      client: { keptOf: async (ids) => ids.map((id) => join(dir, 'client', `${id}.jsonl`)) },
       ...{ tasks, folder, copies, home: link.device, factories: { pi: factory, claude: factory } },
       bind: async () => ({ backend: 'pi', runtime: undefined }),
       commands: NO_SHELL,
@@ -269,20 +269,26 @@ test('a copy of a record gets what it lacks, and the whole of a file that was wr
 });
 
 test('words that have to go leave what is saved here, once nobody works in the conversation', async (t) => {
-  const { folder, link, start, order, until } = world(t);
+  const { dir, folder, link, start, order, until } = world(t);
   const { factory, stop } = start();
   const own = (...at: readonly string[]) => join(folder.tasks, 't1', ...at);
   const clean = () => {
     const rule = { labels: ['google-data'], keptDays: 30 };
     const due = { since: 0, rules: [{ rule, at: Date.now() }], files: ['a-0123456789abcdef.pdf'] };
-    return link.home.ask('device-1', 'amx:session:clean', [{ task: 't1', due }]);
+    return link.home.ask('device-1', 'amx:session:clean', [{ task: 't1', due, conversations: ['own'] }]);
   };
+  const words = fencedAnswer('google-data', '0123456789abcdef', 0, 'A heron at dusk');
+  const line = `${JSON.stringify({ id: 'e1', message: { content: words } })}\n`;
+  // The task is forgotten here, and its client still keeps the conversation.
+  mkdirSync(join(dir, 'client'));
+  writeFileSync(join(dir, 'client', 'own.jsonl'), line);
+  assert.deepEqual(await clean(), { cleaned: 'changed' });
+  assert.doesNotMatch(readFileSync(join(dir, 'client', 'own.jsonl'), 'utf8'), /heron/);
   assert.deepEqual(await clean(), { cleaned: 'gone' });
   await order('open', 'o1', { spec: SPEC });
   mkdirSync(own('temp', 'handed-over'), { recursive: true });
   writeFileSync(own('temp', 'handed-over', 'a-0123456789abcdef.pdf'), 'x');
-  const words = fencedAnswer('google-data', '0123456789abcdef', 0, 'A heron at dusk');
-  writeFileSync(own('sessions', 's.jsonl'), `${JSON.stringify({ id: 'e1', message: { content: words } })}\n`);
+  writeFileSync(own('sessions', 's.jsonl'), line);
   await order('prompt', 'p1', { text: 'Work' });
   await until(() => factory.last.prompts.length > 0);
   assert.deepEqual(await clean(), { cleaned: 'waiting' });
@@ -296,7 +302,9 @@ test('words that have to go leave what is saved here, once nobody works in the c
   assert.deepEqual(readdirSync(own('temp', 'handed-over')), []);
   assert.deepEqual(await clean(), { cleaned: 'unchanged' });
   const escaping = { since: 0, rules: [], files: ['../state.json'] };
-  const asked = link.home.ask('device-1', 'amx:session:clean', [{ task: 't1', due: escaping }]);
+  const asked = link.home.ask('device-1', 'amx:session:clean', [
+    { task: 't1', due: escaping, conversations: [] },
+  ]);
   await assert.rejects(asked, /malformed/);
   await stop();
 });

@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorWords } from '../../shared/common/errorWords.ts';
 import type { PlacedSpec } from '../../shared/link/placedSession.ts';
+import { placedTaskFolders } from '../../shared/link/placedWork.ts';
 import type { WorkOrderChannel, WorkOrderRequest, WorkOrderResponse } from '../../shared/link/workOrders.ts';
 import type { FailedTurn } from '../accounts/failedTurn.ts';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
@@ -109,9 +110,14 @@ export class SessionHost {
     },
     'amx:session:copy': async ({ task: id, folder = 'sessions', from }) =>
       sentFiles(this.#options.tasks.get(id).folders[folder], from),
-    'amx:session:clean': async ({ task: id, due }) => {
+    'amx:session:clean': async ({ task: id, due, conversations: known }) => {
       const { tasks, jobs, client, folder } = this.#options;
-      if (!tasks.has(id)) return { cleaned: 'gone' };
+      if (!tasks.has(id)) {
+        const { sessions } = placedTaskFolders(folder.tasks, id, folder.worktreesDir);
+        return {
+          cleaned: await cleanConversation({ conversations: sessions, folders: [], known }, due, client),
+        };
+      }
       return this.#turns.run(id, async () => {
         if (this.#held.get(id)?.isWorking || jobs.runningJobs(id).length > 0) return { cleaned: 'waiting' };
         const task = tasks.get(id);
@@ -119,7 +125,7 @@ export class SessionHost {
         await this.#letGo(task);
         const { sessions: conversations, temp } = task.folders;
         const folders = [conversations, temp, folder.overflow];
-        const places = { conversations, folders, handedOver: handedOverIn(temp) };
+        const places = { conversations, folders, known, handedOver: handedOverIn(temp) };
         return { cleaned: await cleanConversation(places, due, client) };
       });
     },

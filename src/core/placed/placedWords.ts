@@ -39,11 +39,17 @@ export class PlacedWords {
     return isAble ? undefined : { until: 'update', computer };
   }
 
-  async clean(deviceId: string, task: string, due: DueWords): Promise<Cleaned | Later> {
+  async clean(
+    deviceId: string,
+    task: string,
+    due: DueWords,
+    conversations: readonly string[],
+  ): Promise<Cleaned | Later> {
     const computer = this.#nameOf(deviceId);
     if (computer === undefined) return 'gone';
     try {
-      return (await this.#host.computers.ask(deviceId, 'amx:session:clean', { task, due })).cleaned;
+      const order = { task, due, conversations };
+      return (await this.#host.computers.ask(deviceId, 'amx:session:clean', order)).cleaned;
     } catch (error) {
       if (error instanceof DeviceOutOfReachError) return { until: 'reach', computer };
       throw error;

@@ -34,3 +34,5 @@ export type DueWords = Readonly<z.infer<typeof dueWordsSchema>>;
  */
 export const cleanedSchema = z.enum(['changed', 'unchanged', 'waiting', 'gone']);
 export type Cleaned = z.infer<typeof cleanedSchema>;
+
+export const conversationIdsSchema = z.array(z.string().max(255)).max(10_000).readonly();

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { okSchema } from '../channels/common.ts';
-import { cleanedSchema, dueWordsSchema } from './outsideWords.ts';
+import { cleanedSchema, conversationIdsSchema, dueWordsSchema } from './outsideWords.ts';
 import {
   placedPictureSchema,
   placedRosterTaskSchema,
@@ -103,11 +103,12 @@ export const workOrders = {
   },
   /**
    * Takes words from outside out of what that computer keeps of a conversation, and deletes the files that came with them. Nothing
-   * is done while somebody works in it: then it answers `waiting`.
+   * is done while somebody works in it: then it answers `waiting`. The home names the conversations that it knows of: a client there
+   * can keep them for longer than that computer keeps a closed task.
    */
   'amx:session:clean': {
     effect: 'change',
-    request: z.tuple([z.strictObject({ task, due: dueWordsSchema })]),
+    request: z.tuple([z.strictObject({ task, due: dueWordsSchema, conversations: conversationIdsSchema })]),
     response: z.object({ cleaned: cleanedSchema }),
   },
   /**

@@ -14,7 +14,11 @@ import {
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { PersonalStore } from '../../personal/personalStore.ts';
 import type { Later, PlacedWords } from '../../placed/placedWords.ts';
-import { cleanConversation, type KeepsConversations } from '../../session/outsideWords/cleanConversation.ts';
+import {
+  cleanConversation,
+  conversationsIn,
+  type KeepsConversations,
+} from '../../session/outsideWords/cleanConversation.ts';
 import { cleanSavedWords, textsToClean } from '../../session/outsideWords/cleanSavedWords.ts';
 import { AppDatabase } from '../../storage/appDatabase.ts';
 import { DATABASE_FILE } from '../../storage/compatibility.ts';
@@ -244,10 +248,11 @@ export class SavedOutsideData {
       const conversations = paths.steerwrightSessionsDir;
       return cleanConversation({ conversations, folders: [dirname(conversations)] }, due, client);
     }
-    // There first: what the home copied from there would come again.
-    const there = deviceId === null ? 'gone' : await elsewhere.clean(deviceId, reader, due);
-    if (isOpen(there)) return there;
     const conversations = crewmateSessionsDir(paths, reader);
+    const known = (await conversationsIn(conversations)) ?? [];
+    // There first: what the home copied from there would come again.
+    const there = deviceId === null ? 'gone' : await elsewhere.clean(deviceId, reader, due, known);
+    if (isOpen(there)) return there;
     const here = await cleanConversation(
       { conversations, folders: [crewmateFolder(paths, reader)] },
       due,

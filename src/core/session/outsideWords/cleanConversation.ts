@@ -10,6 +10,8 @@ export interface ConversationPlaces {
   readonly conversations: string;
   /** All that is looked through; none lies in another. */
   readonly folders: readonly string[];
+  /** Conversations of the same agent that may lie there no longer. */
+  readonly known?: readonly string[];
   /** The files that came from elsewhere, where they go with this. */
   readonly handedOver?: string;
 }
@@ -23,23 +25,29 @@ const SESSION_FILE = /^(.+?)(?:\.served)?\.jsonl$/;
 
 /** Takes what is due out of everything that is kept of an agent's conversations, none of which may be open. */
 export async function cleanConversation(
-  { conversations, folders, handedOver }: ConversationPlaces,
+  { conversations, folders, known = [], handedOver }: ConversationPlaces,
   due: DueWords,
   client: KeepsConversations,
 ): Promise<Cleaned> {
-  const names = await unlessMissing(readdir(conversations));
-  const ids = new Set((names ?? []).flatMap((name) => SESSION_FILE.exec(name)?.[1] ?? []));
+  const found = await conversationsIn(conversations);
+  const ids = [...new Set([...known, ...(found ?? [])])];
   try {
     // What another program keeps comes first: one that still writes there leaves the copies of it as they are, which go on only
     // as long as they begin like it.
-    const isChanged = await cleanSavedWords([...(await client.keptOf([...ids])), ...folders], due);
+    const isChanged = await cleanSavedWords([...(await client.keptOf(ids)), ...folders], due);
     if (handedOver !== undefined) {
       for (const name of due.files) await rm(join(handedOver, name), { force: true });
     }
     if (isChanged) return 'changed';
-    return names === undefined ? 'gone' : 'unchanged';
+    return found === undefined ? 'gone' : 'unchanged';
   } catch (error) {
     if (error instanceof StillWrittenError) return 'waiting';
     throw error;
   }
+}
+
+/** The ids of the conversations that lie in a folder; nothing where that is gone. */
+export async function conversationsIn(folder: string): Promise<readonly string[] | undefined> {
+  const names = await unlessMissing(readdir(folder));
+  return names && [...new Set(names.flatMap((name) => SESSION_FILE.exec(name)?.[1] ?? []))];
 }
