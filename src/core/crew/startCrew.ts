@@ -61,12 +61,13 @@ export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
   const { watch, watchdog, ladder, facts, postures, gates, nextMove, starting, reports, turns, heldStarts } =
     supervisor.members;
-  const { costLimits, inPlaceWork } = supervisor.members;
+  const { costLimits, inPlaceWork, updates } = supervisor.members;
   services.cardActions.serves(COST_CARD, ({ id }) => costLimits.cardOf(id.slice(COST_CARD.length)));
   // What the last run's turns held is due again before anybody looks at a lane.
   // Turns on other computers go on, and their rows with them.
   const elsewhere = tasks.listActive().filter(({ deviceId }) => deviceId !== null);
   inbox.resetInFlight(elsewhere.map(({ id }) => id));
+  updates.forgetCutStops();
   heldStarts.resume();
   // What crewmates showed in turns that the last run cut would stay hidden.
   for (const { id: taskId, deviceId } of tasks.listActive()) {

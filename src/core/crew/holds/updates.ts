@@ -82,6 +82,18 @@ export class CrewUpdates implements CrewHolds, CrewWorkForUpdate {
     for (const { id } of this.#host.tasks.listActive()) void this.#host.serveLane(id);
   }
 
+  /**
+   * Run at each start. Where the last run ended before a crewmate had stopped, its call was cut: the rows of that turn say
+   * so, and nobody may tell it otherwise.
+   */
+  forgetCutStops(): void {
+    const { tasks, inbox } = this.#host;
+    for (const { id } of tasks.listActive()) {
+      const wasCut = inbox.holdsUndelivered(id, GO_ON_REF) && inbox.allFor(id).some(({ cuts }) => cuts > 0);
+      if (wasCut) inbox.withdraw(id, GO_ON_REF);
+    }
+  }
+
   resuming(): readonly string[] {
     const { tasks, inbox, isHeldOtherwise } = this.#host;
     if (this.#save) return [];
