@@ -70,7 +70,11 @@ export function createIntegrations(ground: IntegrationsGround, later: () => Inte
     openSignInPage: (url, signIn) => pages.openSignInPage(url, signIn),
     panelReach: (key) => personalExtensions.reaching().find((panel) => panel.key === key)?.reach,
     savedWords: savedOutsideData,
-    push: (view) => events.emit('amx:integrations', view),
+    push(view) {
+      events.emit('amx:integrations', view);
+      // What fails of a panel's reads ends with the integration.
+      personalExtensions.outsideChanged();
+    },
   });
   closing.defer(() => integrations.dispose());
   const panelIntegrations = new PanelIntegrations({

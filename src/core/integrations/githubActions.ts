@@ -1,13 +1,12 @@
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 import { lookForRuns, RUN_EVENTS, refusesRunFilter } from '../forge/github/runEvents.ts';
 import type { LookReader } from '../forge/github/workflowRunLook.ts';
-import {
-  type IntegrationActionSpec,
-  type IntegrationAnswer,
-  type IntegrationBinding,
-  type IntegrationEventSpec,
-  type IntegrationLook,
-  IntegrationRefusal,
+import type {
+  IntegrationActionSpec,
+  IntegrationAnswer,
+  IntegrationBinding,
+  IntegrationEventSpec,
+  IntegrationLook,
 } from './integrationBinding.ts';
 
 /** The captain's own account at GitHub, for a task or for the steerwright. */
@@ -74,7 +73,7 @@ export function githubActions(github: () => GithubCalls, now: () => number) {
       filter: Readonly<Record<string, string>>,
     ): Promise<IntegrationLook> {
       const refusal = refusesRunFilter(filter);
-      if (refusal !== undefined) throw new IntegrationRefusal(refusal);
+      if (refusal !== undefined) throw new Error(refusal);
       const { told, place } = await lookForRuns(event, { place: cursor, filter }, (path) =>
         github().readForLook(path),
       );

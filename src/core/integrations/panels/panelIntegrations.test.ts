@@ -32,7 +32,7 @@ function panelHome(context: Parameters<typeof connectedHome>[0]) {
     await panels.settled();
     return store.get('tokyo', panelEventKey('Notes', 'new'));
   };
-  return Object.assign(home, { store, restart: start, look });
+  return Object.assign(home, { store, restart: start, look, panelReach: reach });
 }
 
 test('what happens outside comes into the store of a panel that listens, also what came while the app was closed', async (context) => {
@@ -82,6 +82,13 @@ test('a panel’s reads that fail are told until they work again, and the captai
   await home.look(panels);
   assert.deepEqual(failing(), [['event', 2]]);
   integrations.configure('mcp-notes', { paused: false });
+  home.gone.add('mcp-notes');
+  assert.equal(failing(), undefined, 'nothing fails of what is not there');
+  home.gone.clear();
+  home.panelReach.Notes = { actions: ['read'], events: [] };
+  assert.equal(failing(), undefined, 'nor of what the panel no longer reads');
+  home.panelReach.Notes = { actions: ['read', 'write'], events: ['new'] };
+  assert.deepEqual(failing(), [['event', 2]]);
   home.lookFails = false;
   await home.look(panels);
   assert.equal(failing(), undefined);

@@ -97,7 +97,9 @@ export class PanelIntegrations {
 
   /** What the captain is told of a panel's reads and asks. */
   statusOf(key: string): Pick<PanelStatus, 'failing' | 'integrationAsks'> {
-    const failing = [...(this.#failing.get(key)?.values() ?? [])];
+    const failing = [...(this.#failing.get(key)?.values() ?? [])].filter(({ read }) =>
+      this.#reads(key, read),
+    );
     const asks = this.#host.integrations.asks.held(key).map(({ ask, state }) => ({
       ...{ integration: ask.integration, place: ask.place, action: ask.action },
       state: state === 'declined' ? ('declined' as const) : ('asking' as const),
@@ -106,6 +108,17 @@ export class PanelIntegrations {
       ...(failing.length > 0 && { failing }),
       ...(asks.length > 0 && { integrationAsks: asks }),
     };
+  }
+
+  /** Whether a panel can still read that: its manifest may name it no longer, and the integration may be gone. */
+  #reads(key: string, read: PanelRead): boolean {
+    if (read.kind === 'background') return true;
+    const reach = this.#host.panels.reaching().find((panel) => panel.key === key)?.reach ?? {};
+    const named = Object.hasOwn(reach, read.place) ? reach[read.place] : undefined;
+    const isNamed =
+      read.kind === 'call' ? named?.actions.includes(read.action) : named?.events.includes(read.event);
+    const connected = this.#host.integrations.for({ kind: 'panel', key }).list();
+    return isNamed === true && connected.some(({ name }) => name === read.place);
   }
 
   /** Looks for the events that are due. */
