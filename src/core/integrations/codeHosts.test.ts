@@ -99,3 +99,17 @@ test('notes are kept once and told as events, and none outlives the inbox', asyn
   notes.note({ text: 'After' });
   assert.equal((await look(told.cursor)).items.length, 1, 'a rule that listened before goes on');
 });
+
+test('of large notes the newest are kept, and a month later none', (t) => {
+  let now = 5;
+  const folder = testFolder(t);
+  const notes = new InboxNotes(folder, () => now);
+  notes.turnOn();
+  for (let count = 0; count < 30; count += 1) notes.note({ text: 'a'.repeat(20_000) });
+  const numbers = (of: InboxNotes) => of.receipts(0).map(({ number }) => number);
+  assert.deepEqual([numbers(notes).length, numbers(notes).at(-1)], [25, 30]);
+  assert.deepEqual(numbers(new InboxNotes(folder, () => now)), numbers(notes));
+  now += 31 * 24 * 60 * 60_000;
+  notes.dropOld();
+  assert.deepEqual([numbers(new InboxNotes(folder, () => now)), notes.last, notes.isOn], [[], 30, true]);
+});

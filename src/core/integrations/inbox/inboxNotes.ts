@@ -23,39 +23,53 @@ const inboxSchema = z.object({
   notes: z.array(noteSchema),
 });
 
+type Inbox = Readonly<z.infer<typeof inboxSchema>>;
+
 const KEPT_MS = 30 * 24 * 60 * 60_000;
 const KEPT_NOTES = 200;
+/** The newest notes of this length together are kept: each new one has all of them written anew. */
+const KEPT_CHARS = 500_000;
+const MISSING: Inbox = { on: false, last: 0, notes: [] };
 
 /** The switch of the inbox, and its notes, which are kept for a month while it is on. */
 export class InboxNotes {
-  readonly #file: RecordFile<z.infer<typeof inboxSchema>>;
+  readonly #file: RecordFile<Inbox>;
   readonly #now: () => number;
+  /** What the file holds, once it was read: every call of an integration asks for the switch. */
+  #saved: Inbox | undefined;
 
   constructor(folder: string, now: () => number) {
-    this.#file = new RecordFile(join(folder, 'inbox.json'), inboxSchema, { on: false, last: 0, notes: [] });
+    this.#file = new RecordFile<Inbox>(join(folder, 'inbox.json'), inboxSchema, MISSING);
     this.#now = now;
   }
 
   get isOn(): boolean {
-    return this.#file.read().on;
+    return this.#read().on;
   }
 
   /** The number of the newest note. */
   get last(): number {
-    return this.#file.read().last;
+    return this.#read().last;
   }
 
   turnOn(): void {
-    this.#file.write({ ...this.#file.readSaved(), on: true });
+    this.#write({ ...this.#readSaved(), on: true });
   }
 
   /** No word of a note stays. */
   turnOff(): void {
-    this.#file.write({ ...this.#file.readSaved(), on: false, notes: [] });
+    this.#write({ ...this.#readSaved(), on: false, notes: [] });
+  }
+
+  /** Has the notes go whose month is over. */
+  dropOld(): void {
+    const { notes, ...others } = this.#read();
+    const kept = this.#keptOf(notes);
+    if (kept.length < notes.length) this.#write({ ...others, notes: kept });
   }
 
   note({ text, requestId, source }: Pick<InboxNote, 'text' | 'requestId' | 'source'>): InboxReceipt {
-    const { last, notes, ...others } = this.#file.readSaved();
+    const { last, notes, ...others } = this.#readSaved();
     const earlier = requestId === undefined ? undefined : notes.find((one) => one.requestId === requestId);
     if (earlier) return receiptOf(earlier);
     const at = this.#now();
@@ -64,17 +78,45 @@ export class InboxNotes {
       ...(requestId !== undefined && { requestId }),
       ...(source !== undefined && { source }),
     };
-    const kept = [...notes, note].filter((one) => at - one.at < KEPT_MS).slice(-KEPT_NOTES);
-    this.#file.write({ ...others, last: note.number, notes: kept });
+    this.#write({ ...others, last: note.number, notes: this.#keptOf([...notes, note]) });
     return receiptOf(note);
   }
 
   after(number: number): readonly InboxNote[] {
-    return this.#file.read().notes.filter((note) => note.number > number);
+    return this.#read().notes.filter((note) => note.number > number);
   }
 
   receipts(after: number): readonly InboxReceipt[] {
     return this.after(after).map(receiptOf);
+  }
+
+  #keptOf(notes: readonly InboxNote[]): InboxNote[] {
+    const now = this.#now();
+    let room = KEPT_CHARS;
+    const newest = notes.slice(-KEPT_NOTES).filter(({ at }) => now - at < KEPT_MS);
+    const first = newest.findLastIndex(({ text }) => {
+      room -= text.length;
+      return room < 0;
+    });
+    return newest.slice(first + 1);
+  }
+
+  #read(): Inbox {
+    try {
+      return this.#readSaved();
+    } catch {
+      return MISSING;
+    }
+  }
+
+  #readSaved(): Inbox {
+    this.#saved ??= this.#file.readSaved();
+    return this.#saved;
+  }
+
+  #write(inbox: Inbox): void {
+    this.#file.write(inbox);
+    this.#saved = inbox;
   }
 }
 
