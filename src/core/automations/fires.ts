@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto';
+import { excerpt } from '../../shared/common/cutText.ts';
 import type { AutomationDelivery } from '../../shared/records/automation.ts';
+import { newestWithin } from '../common/newestWithin.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -45,6 +47,8 @@ interface Unread {
 
 /** How many events a delivery lists: their words come from outside, and a paused seat can leave a night of them. */
 const MOST_TOLD = 100;
+/** A turn that is longer than its model reads fails as a whole. */
+const TOLD_CHARS = 40_000;
 const FENCE_BYTES = 8;
 
 /**
@@ -93,7 +97,7 @@ export class RuleFires {
     const listed = {
       ...{ label, integration, fenceLabel, readAt: before?.readAt ?? now },
       count: (before?.count ?? 0) + events.length,
-      told: [...(before?.told ?? []), ...events.map(({ id, title }) => ({ id, title }))].slice(-MOST_TOLD),
+      told: newestOf([...(before?.told ?? []), ...events]),
       fence: before?.fence ?? randomBytes(FENCE_BYTES).toString('hex'),
       ...(onlyIf !== undefined && { onlyIf }),
     };
@@ -206,6 +210,11 @@ export class RuleFires {
 /** What the rows about a rule are about. */
 export function laneRefOf(ruleId: string): string {
   return `automation:${ruleId}`;
+}
+
+function newestOf(events: readonly Pick<OutsideEvent, 'id' | 'title'>[]) {
+  const told = events.slice(-MOST_TOLD).map(({ id, title }) => ({ id, title: excerpt(title, TOLD_CHARS) }));
+  return newestWithin(told, TOLD_CHARS, ({ title }) => title.length);
 }
 
 /** The captain may have changed the words since. */

@@ -233,6 +233,12 @@ test('events over several looks are one delivery until it is read, each on a lin
   source.happened.push('05 red');
   await look();
   assert.match(world.served().join(), /on 1 new event - /);
+  world.read();
+  source.happened.push(...['06', '07', '08'].map((id) => `${id} ${'red '.repeat(5_000)}`), '09 red');
+  await look();
+  const long = world.served().join();
+  assert.match(long, /on 4 new events - .*\n- 2 earlier ones\n- 08 red/s);
+  assert.ok(long.length < 41_000, 'a model must be able to read it');
 });
 
 test('a service that fails, or has lost the place of a rule, says so on the rule and sends nothing', async () => {

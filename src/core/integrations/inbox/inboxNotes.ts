@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { z } from 'zod';
+import { newestWithin } from '../../common/newestWithin.ts';
 import { RecordFile } from '../../common/recordFile.ts';
 
 /** One note that a program of the captain's left. */
@@ -92,13 +93,8 @@ export class InboxNotes {
 
   #keptOf(notes: readonly InboxNote[]): InboxNote[] {
     const now = this.#now();
-    let room = KEPT_CHARS;
     const newest = notes.slice(-KEPT_NOTES).filter(({ at }) => now - at < KEPT_MS);
-    const first = newest.findLastIndex(({ text }) => {
-      room -= text.length;
-      return room < 0;
-    });
-    return newest.slice(first + 1);
+    return newestWithin(newest, KEPT_CHARS, ({ text }) => text.length);
   }
 
   #read(): Inbox {
