@@ -186,7 +186,7 @@ export interface AllowedInstall {
 export interface RefusedInstall {
   readonly ok: false;
   /** The person refused the password; there is nothing that could ask for it; or what the installer thinks of the package. */
-  readonly reason: 'declined' | 'no-dialog' | 'unreadable' | 'not-released' | 'not-newer';
+  readonly reason: 'declined' | 'no-dialog' | 'unreadable' | 'not-copied' | 'not-released' | 'not-newer';
 }
 
 /** What this computer's system does for a package that is to take the app's place. */

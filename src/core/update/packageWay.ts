@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import {
   updateInstallFailed,
   updatePackageNoDialog,
+  updatePackageNotCopied,
   updatePackageNotNewer,
   updatePackageNotReleased,
   updatePasswordRefused,
@@ -70,6 +71,8 @@ function refusalWords(reason: RefusedInstall['reason'], command: string): () => 
       return () => updatePackageNoDialog({ command });
     case 'not-newer':
       return updatePackageNotNewer;
+    case 'not-copied':
+      return updatePackageNotCopied;
     case 'unreadable':
     case 'not-released':
       return updatePackageNotReleased;

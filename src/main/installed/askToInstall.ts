@@ -3,7 +3,7 @@ import { createInterface } from 'node:readline';
 import type { AllowedInstall, PackageInstaller, RefusedInstall } from '../../core/host.ts';
 import { shellWord } from '../../shared/common/shellWord.ts';
 import { INSTALL_HELPER } from './places.ts';
-import { INSTALL_EXIT, INSTALL_WORD, READY_WORD, REFUSALS, type Refusal, WHEN_ASKED } from './protocol.ts';
+import { INSTALL_EXIT, INSTALL_WORD, isRefusal, READY_WORD, WHEN_ASKED } from './protocol.ts';
 
 /** The answers of pkexec itself: the person turned its dialog away, or it could let nobody in. */
 const NO_PASSWORD = [126, 127];
@@ -67,15 +67,17 @@ export function askToInstall({
   return promise;
 }
 
+/** Ends of the helper that change nothing, and leave the app open. */
+const NOTHING_DONE = [
+  ...NO_PASSWORD,
+  ...[INSTALL_EXIT.notStarted, INSTALL_EXIT.refused, INSTALL_EXIT.notWanted],
+];
+
 const SHELL = `
 pkexec --disable-internal-agent ${INSTALL_HELPER} ${WHEN_ASKED} "$1"
 code=$?
-case $code in ${[...NO_PASSWORD, INSTALL_EXIT.refused, INSTALL_EXIT.notWanted].join('|')}) exit $code;; esac
+case $code in ${NOTHING_DONE.join('|')}) exit $code;; esac
 echo $code >"$2"
 shift 2
 if [ $# -gt 0 ]; then exec "$@" </dev/null >/dev/null 2>&1; fi
 `;
-
-function isRefusal(line: string): line is Refusal {
-  return Object.hasOwn(REFUSALS, line);
-}

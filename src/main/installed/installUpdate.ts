@@ -17,7 +17,15 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { INSTALLED, INSTALLING_MARK } from './places.ts';
-import { INSTALL_EXIT, INSTALL_WORD, READY_WORD, REFUSALS, type Refusal, WHEN_ASKED } from './protocol.ts';
+import {
+  INSTALL_EXIT,
+  INSTALL_WORD,
+  isRefusal,
+  READY_WORD,
+  REFUSALS,
+  type Refusal,
+  WHEN_ASKED,
+} from './protocol.ts';
 import { isReleased } from './signedPackage.ts';
 
 const PACKAGE = 'ambrovex';
@@ -29,23 +37,25 @@ const isAsked = words[0] === WHEN_ASKED;
 const [file = ''] = isAsked ? words.slice(1) : words;
 // Whoever starts the app reads the mark.
 process.umask(0o022);
-const folder = mkdtempSync(COPIES);
+let folder: string | undefined;
 let isMarked = false;
 // The app that reads this ends while apt is at work.
 process.stdout.on('error', () => {});
 try {
   process.exitCode = await install();
+} catch (error) {
+  if (!isAsked) console.error(error);
+  process.exitCode = INSTALL_EXIT.failed;
 } finally {
-  rmSync(folder, { recursive: true, force: true });
+  if (folder) rmSync(folder, { recursive: true, force: true });
   // Another installation may be under way.
   if (isMarked) rmSync(INSTALLING_MARK, { force: true });
 }
 
 async function install(): Promise<number> {
-  const copy = join(folder, 'ambrovex.deb');
-  const refusal = takeCopy(copy) ?? judge(copy);
-  if (refusal) {
-    console.log(isAsked ? refusal : REFUSALS[refusal]);
+  const copy = lookAt();
+  if (isRefusal(copy)) {
+    console.log(isAsked ? copy : REFUSALS[copy]);
     return INSTALL_EXIT.refused;
   }
   if (isAsked) {
@@ -73,17 +83,30 @@ async function install(): Promise<number> {
   return apt.status === 0 ? 0 : INSTALL_EXIT.failed;
 }
 
-/** Copies the file to where nobody can change it any more. A link, a pipe or a device is none that the app made. */
-function takeCopy(copy: string): Refusal | undefined {
+/** Answers the path of a copy that nobody can change any more and that may be installed, or why there is none. */
+function lookAt(): string | Refusal {
+  const content = read();
+  if (!content) return 'unreadable';
+  try {
+    folder = mkdtempSync(COPIES);
+    const copy = join(folder, 'ambrovex.deb');
+    writeFileSync(copy, content, { mode: 0o600, flag: 'wx' });
+    return judge(copy) ?? copy;
+  } catch (error) {
+    if (!isAsked) console.error(error);
+    return 'not-copied';
+  }
+}
+
+/** A link, a pipe or a device is none that the app made. */
+function read(): Buffer | undefined {
   let source: number | undefined;
   try {
     source = openSync(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-    const { size } = fstatSync(source);
-    if (!fstatSync(source).isFile() || size > MAX_BYTES) return 'unreadable';
-    writeFileSync(copy, readFileSync(source), { mode: 0o600, flag: 'wx' });
-    return undefined;
+    const found = fstatSync(source);
+    return found.isFile() && found.size <= MAX_BYTES ? readFileSync(source) : undefined;
   } catch {
-    return 'unreadable';
+    return undefined;
   } finally {
     if (source !== undefined) closeSync(source);
   }
