@@ -44,16 +44,22 @@ export function publishRelease(
   const { zip, windows, linux } = publication;
   const folder = join(site, 'releases', `v${release.version}`);
   mkdirSync(folder, { recursive: true });
-  for (const { asset, sha256 } of [zip, ...(windows ? [windows] : []), ...Object.values(linux)]) {
-    const place = join(folder, asset);
-    if (existsSync(place) && digest('sha256', 'hex', readFileSync(place)) !== sha256) {
-      throw new Error(
-        `${asset} is published with other bytes, and a published version's bytes never change.`,
-      );
-    }
-    copyFileSync(join(builds, asset), place);
+  const published = [zip, ...(windows ? [windows] : []), ...Object.values(linux)].map(({ asset }) => asset);
+  const assets = [...published, macImageName(release.version)];
+  const bytesIn = (place: string, asset: string) => readFileSync(join(place, asset));
+  const isThere = (asset: string) => existsSync(join(folder, asset));
+  const other = assets.find(
+    (asset) => isThere(asset) && !bytesIn(folder, asset).equals(bytesIn(builds, asset)),
+  );
+  if (other) {
+    throw new Error(`${other} is published with other bytes, and a published version's bytes never change.`);
   }
-  copyFileSync(join(builds, macImageName(release.version)), join(folder, macImageName(release.version)));
+  // A copy that is cut off would count as published.
+  for (const asset of assets) {
+    if (isThere(asset)) continue;
+    copyFileSync(join(builds, asset), join(folder, `${asset}.part`));
+    renameSync(join(folder, `${asset}.part`), join(folder, asset));
+  }
   if (changed.size > 0) writeFeed(site, new Map([...current, ...changed]));
   return [...changed.keys()];
 }

@@ -86,6 +86,8 @@ test('a release is published whole, once, and with all of its builds', (t) => {
 
   writeFileSync(join(builds, 'Ambrovex-0.5.0-alpha.9-universal.dmg'), 'one byte larger');
   assert.throws(alpha, /cannot change/);
+  writeFileSync(join(builds, 'Ambrovex-0.5.0-alpha.9-universal.dmg'), '0.5.0-alpha.8');
+  assert.throws(alpha, /dmg is published with other bytes/);
   writeFileSync(join(builds, debPackageName('0.5.0-alpha.8', 'x64')), 'older');
   assert.throws(release('0.5.0-alpha.8'), /never moves backwards/);
   writeFileSync(join(builds, debPackageName('0.5.0', 'x64')), 'stable');

@@ -191,8 +191,8 @@ export interface RefusedInstall {
 
 /** What this computer's system does for a package that is to take the app's place. */
 export interface PackageInstaller {
-  /** Has the system ask for a password. `result` gets the installation's exit code once it has ended. */
-  readonly ask: (file: string, result: string) => Promise<AllowedInstall | RefusedInstall>;
+  /** Has the system ask for a password. */
+  readonly ask: (file: string) => Promise<AllowedInstall | RefusedInstall>;
   /** What a person types instead where nothing can ask. */
   readonly command: (file: string) => string;
 }
@@ -235,8 +235,8 @@ export interface HostCapabilities {
   openExternal(url: string): Promise<void>;
   readonly presence: HostPresence;
   readonly notifications: HostNotifications;
-  /** Has the app start when the person logs in, or no more, and answers what holds then. Absent where nothing can start it. */
-  readonly startAtLogin?: (on: boolean) => Promise<boolean>;
+  /** Answers whether the app starts when the person logs in, after changing it where `set` says so. */
+  readonly startAtLogin?: (set?: boolean) => Promise<boolean>;
   /** Absent on a system whose credentials lie in plain owner-only files alone. */
   readonly keychain?: HostKeychain;
   /** Absent on a computer that keeps no secrets. */

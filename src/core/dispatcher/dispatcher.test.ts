@@ -130,13 +130,19 @@ test('quick steps on different things keep a line each', async (t) => {
 async function openWindow(core: Core) {
   const gone: (() => void)[] = [];
   const window: BrowserViewer = { show: () => {}, onGone: (listener) => void gone.push(listener) };
+  /** Those that change something. Whoever only reads hears the last answer at once. */
   const asks: string[] = [];
+  let last = false;
+  const answer = (id: string, enabled: boolean, from = window) => {
+    last = enabled;
+    return core.dispatch('amx:own-window:answer', [id, { kind: 'start-at-login', enabled }], undefined, from);
+  };
   core.events.subscribe((channel, payload) => {
-    if (channel === 'amx:own-window:ask') asks.push(payload.id);
+    if (channel !== 'amx:own-window:ask') return;
+    if (payload.ask.set === undefined) void answer(payload.id, last);
+    else asks.push(payload.id);
   });
   await core.dispatch('amx:own-window:here', [], undefined, window);
-  const answer = (id: string, enabled: boolean, from = window) =>
-    core.dispatch('amx:own-window:answer', [id, { kind: 'start-at-login', enabled }], undefined, from);
   return { asks, answer, close: () => gone[0]?.() };
 }
 

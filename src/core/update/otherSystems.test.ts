@@ -6,8 +6,10 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import type { UpdateChannel } from '../../shared/records/updateChannel.ts';
+import type { AllowedInstall, RefusedInstall } from '../host.ts';
 import { NO_CREW } from './crewWork.ts';
 import { type MacInstallation, macWay, StagedUpdateError } from './macWay.ts';
+import { packageWay } from './packageWay.ts';
 import { buildUpdateTarget } from './releases/updateTargets.ts';
 import { createUpdateChecker } from './updateChecker.ts';
 import type { UpdateWay } from './updateWay.ts';
@@ -80,14 +82,14 @@ test('a Mac copy installs what its own channel offers, once, and leaves what Hom
   assert.equal(brewed.install, undefined);
 });
 
-async function windows(t: TestContext, handOver: (script: string) => Promise<boolean>) {
-  const userDataDir = testFolder(t);
+async function releaseServer(t: TestContext) {
   const content = 'installer';
   const sha256 = createHash('sha256').update(content).digest('hex');
   const target = buildUpdateTarget('0.2.0', 'a.zip', { sha256, sourceCommit: 'c0ffee' });
   const server = createServer((request, response) => {
-    const exe = { url: `http://${request.headers.host}/setup.exe`, sha256 };
-    const channels = { stable: { version: '0.2.0', systems: { windows: { x64: { exe } } } } };
+    const build = { url: `http://${request.headers.host}/setup.exe`, sha256 };
+    const systems = { windows: { x64: { exe: build } }, linux: { [process.arch]: { deb: build } } };
+    const channels = { stable: { version: '0.2.0', systems } };
     const files: Readonly<Record<string, string>> = {
       '/ambrovex-updates.json': JSON.stringify({ schemaVersion: 1, targets: { stable: target } }),
       '/ambrovex-builds.json': JSON.stringify({ channels }),
@@ -99,7 +101,12 @@ async function windows(t: TestContext, handOver: (script: string) => Promise<boo
   t.after(() => server.close());
   const address = server.address();
   const base = `http://127.0.0.1:${typeof address === 'object' ? address?.port : 0}/`;
-  const source = { feedUrl: base, downloadBase: base, releasesUrl: base };
+  return { feedUrl: base, downloadBase: base, releasesUrl: base };
+}
+
+async function windows(t: TestContext, handOver: (script: string) => Promise<boolean>) {
+  const userDataDir = testFolder(t);
+  const source = await releaseServer(t);
   const way = windowsWay({
     ...{ version: '0.1.0', source, userDataDir, handOver },
     ...{ executable: 'C:\\Ambrovex\\Ambrovex.exe', openedOn: "C:\\Ann's data" },
@@ -149,4 +156,45 @@ test('on Windows the app ends only for an installer that will run, and a refused
     ['--', '--user-data-dir=C:\\data'],
   ].map(openedOnSwitch);
   assert.deepEqual(opened, ['C:\\data', 'C:\\data', undefined, undefined]);
+});
+
+test('a Linux package waits for the password no longer than the person, and says after a failure that it stayed', async (t) => {
+  const userDataDir = testFolder(t);
+  const source = await releaseServer(t);
+  const did: string[] = [];
+  let answer = Promise.withResolvers<AllowedInstall | RefusedInstall>();
+  const start = async (version: string) => {
+    const ask = async () => {
+      did.push('ask');
+      return answer.promise;
+    };
+    const way = packageWay({ version, source, userDataDir, installer: { ask, command: String } });
+    const { checker, state } = checkerOf(way);
+    state.channel = 'stable';
+    return { checker, state, status: await checker.getStatus() };
+  };
+  const allowed: AllowedInstall = {
+    ...{ ok: true, install: () => void did.push('install'), withdraw: () => void did.push('withdraw') },
+  };
+  const { checker, state, status } = await start('0.1.0');
+  assert.equal(status.problem, undefined);
+  const pressed = checker.install();
+  while (did.length === 0) await new Promise(setImmediate);
+  await checker.later();
+  assert.equal((await pressed).ok, false);
+  answer.resolve(allowed);
+  await new Promise(setImmediate);
+  assert.deepEqual([did.splice(0), state.ended], [['ask', 'withdraw'], 0]);
+
+  answer = Promise.withResolvers();
+  answer.resolve({ ok: false, reason: 'not-copied' });
+  assert.match(JSON.stringify(await checker.install()), /disk has room/);
+  answer = Promise.withResolvers();
+  answer.resolve(allowed);
+  assert.deepEqual([await checker.install(), state.ended], [{ ok: true }, 1]);
+  assert.match((await start('0.1.0')).status.problem ?? '', /The last installation failed/);
+  assert(!existsSync(join(userDataDir, 'updates')));
+
+  await (await start('0.1.0')).checker.install();
+  assert.equal((await start('0.2.0')).status.problem, undefined);
 });

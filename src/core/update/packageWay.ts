@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
@@ -10,6 +10,7 @@ import {
   updatePasswordRefused,
 } from '../../shared/i18n/messages.ts';
 import type { ReleaseSource } from '../../shared/records/releaseSource.ts';
+import { orAborted } from '../common/orAborted.ts';
 import type { PackageInstaller, RefusedInstall } from '../host.ts';
 import { downloadBuild, updatesIn } from './downloadBuild.ts';
 import { feedWay } from './releases/feedWay.ts';
@@ -23,12 +24,13 @@ export interface PackageFacts {
   readonly installer: PackageInstaller;
 }
 
-const RESULT_FILE = 'result';
+/** Names the version that ended for its successor to be installed. */
+const LEFT_FILE = 'left';
 
 /** The Linux package: the system's own installer replaces it, once it knows who asks. */
 export function packageWay({ version, source, userDataDir, installer }: PackageFacts): UpdateWay {
   const feed = feedWay(version, source);
-  const failed = takeFailure(userDataDir);
+  const failed = takeFailure(userDataDir, version);
   const buildOf = (latest: string | null) => offeredBuild(source, latest, ['linux', process.arch, 'deb']);
   return {
     ...feed,
@@ -46,14 +48,23 @@ export function packageWay({ version, source, userDataDir, installer }: PackageF
       if (!build) throw new Error(`The feed has no package of ${offered.latestVersion} any more.`);
       const file = await downloadBuild(build, userDataDir, preparation);
       const drop = () => rm(updatesIn(userDataDir), { recursive: true, force: true });
-      const answer = await installer.ask(file, join(updatesIn(userDataDir), RESULT_FILE));
+      const asking = installer.ask(file);
+      const answer = await orAborted(asking, preparation.signal).catch(async (reason) => {
+        // The system may still ask for the password, and nothing comes of that.
+        void asking.then((late) => late.ok && late.withdraw());
+        await drop();
+        throw reason;
+      });
       if (!answer.ok) {
         // Whoever types the command needs the file.
         if (answer.reason !== 'no-dialog') await drop();
         throw new UpdateProblem(refusalWords(answer.reason, installer.command(file)));
       }
       return {
-        replace: async () => answer.install(),
+        replace: async () => {
+          writeFileSync(join(updatesIn(userDataDir), LEFT_FILE), version);
+          answer.install();
+        },
         drop: async () => {
           answer.withdraw();
           await drop();
@@ -79,12 +90,12 @@ function refusalWords(reason: RefusedInstall['reason'], command: string): () => 
   }
 }
 
-/** Whether the installation for which the app last ended came to nothing. What it had fetched goes either way. */
-function takeFailure(userDataDir: string): boolean {
+/** Whether the installation for which this version last ended came to nothing. What it had fetched goes either way. */
+function takeFailure(userDataDir: string, version: string): boolean {
   try {
-    const code = readFileSync(join(updatesIn(userDataDir), RESULT_FILE), 'utf8').trim();
+    const left = readFileSync(join(updatesIn(userDataDir), LEFT_FILE), 'utf8');
     rmSync(updatesIn(userDataDir), { recursive: true, force: true });
-    return code !== '0';
+    return left === version;
   } catch {
     return false;
   }

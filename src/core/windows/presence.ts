@@ -6,7 +6,7 @@ import type { Setting } from '../storage/settings/setting.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { OwnWindow } from './ownWindow.ts';
 
-/** What the system last said of the entry that starts the app at login. */
+/** What the system last said of the entry that starts the app at login, for when it can't be asked. */
 const STARTS_AT_LOGIN: Setting<boolean> = { key: 'start-at-login', schema: z.boolean(), fallback: false };
 
 export interface PresenceSettings {
@@ -29,30 +29,34 @@ export class Presence {
     this.#options = options;
   }
 
-  get(): PresenceSettings {
+  /** The captain may have changed in a terminal what starts at login. */
+  async get(): Promise<PresenceSettings> {
     const { settings } = this.#options;
-    return { startAtLogin: settings.get(STARTS_AT_LOGIN), showInDock: settings.getShowInDock() };
+    const startAtLogin = await this.#startAtLogin().catch(() => settings.get(STARTS_AT_LOGIN));
+    return { startAtLogin, showInDock: settings.getShowInDock() };
   }
 
   /** Answers what holds now, which the system may have decided otherwise. */
   async set({ startAtLogin, showInDock }: PresenceSettings): Promise<PresenceSettings> {
     const { settings, host, emit } = this.#options;
-    if (startAtLogin !== this.get().startAtLogin) {
-      settings.set(STARTS_AT_LOGIN, await this.#startAtLogin(startAtLogin));
+    let holds = (await this.get()).startAtLogin;
+    if (startAtLogin !== holds) {
+      holds = await this.#startAtLogin(startAtLogin);
+      settings.set(STARTS_AT_LOGIN, holds);
     }
     if (showInDock !== settings.getShowInDock()) {
       settings.setShowInDock(showInDock);
       host.presence.setShowInDock(showInDock);
       emit('amx:presence:dock', { showInDock });
     }
-    return this.get();
+    return { startAtLogin: holds, showInDock };
   }
 
   /** A program without a window can't tell what the person starts at login: the window beside it can. */
-  async #startAtLogin(on: boolean): Promise<boolean> {
+  async #startAtLogin(set?: boolean): Promise<boolean> {
     const { ownWindow, host } = this.#options;
-    if (!host.app.ownWindow) return (await ownWindow.ask({ kind: 'start-at-login', set: on })).enabled;
+    if (!host.app.ownWindow) return (await ownWindow.ask({ kind: 'start-at-login', set })).enabled;
     if (!host.startAtLogin) throw new Error(corePartMissing());
-    return host.startAtLogin(on);
+    return host.startAtLogin(set);
   }
 }

@@ -89,9 +89,9 @@ async function besideWindow(t: TestContext, first: RunStatus) {
     ...{ folder, door: folder, answerWaitMs: WAIT_MS, entryWaitMs: WAIT_MS, lookMs: 5, retryMs: [5] },
     entry: {
       inPlace: () => true,
-      setAtLogin: async (on) => {
-        world.atLogin = on;
-        return on;
+      atLogin: async (set = world.atLogin) => {
+        world.atLogin = set;
+        return set;
       },
       letGo: async () => {},
     },
@@ -131,10 +131,12 @@ test('a window follows the run beside it, and starts no steerwright that nobody 
   await until(() => asked.includes('amx:own-window:focused true'));
   assert(asked.includes('amx:own-window:here'));
   home.events.emit('amx:own-window:ask', { id: 'a', ask: { kind: 'start-at-login', set: true } });
+  home.events.emit('amx:own-window:ask', { id: 'b', ask: { kind: 'start-at-login' } });
   home.events.emit('amx:app:open-page', { url: 'https://example.com/one' });
   home.events.emit('amx:app:open-page', { url: 'file:///etc/passwd' });
-  await until(() => asked.some((line) => line.startsWith('amx:own-window:answer "a"')));
-  assert.match(asked.at(-1) ?? '', /"enabled":true/);
+  const answers = () => asked.filter((line) => line.startsWith('amx:own-window:answer'));
+  await until(() => answers().length === 2);
+  for (const answer of answers()) assert.match(answer, /"enabled":true/, 'who only asks changes nothing');
   assert.deepEqual([world.atLogin, opened], [true, ['https://example.com/one']]);
 
   world.status = stopped('updated', 75);

@@ -9,7 +9,7 @@ import {
   entryContextOf,
   entryInPlace,
   isStartedByEntry,
-  setEntryAtLogin,
+  startsAtLogin,
   stopByEntry,
 } from '../startEntry/startEntry.ts';
 import { ENTRY_WAIT_MS } from './besideRun.ts';
@@ -24,7 +24,7 @@ export function besideCommand(program: Program): BesideCommand {
   return {
     entry: {
       inPlace: () => entryInPlace(entry),
-      setAtLogin: (on) => setEntryAtLogin(entry, on),
+      atLogin: (set) => startsAtLogin(entry, set),
       letGo: async () => {
         const run = ownedRun(dataFolderOf(program).dir);
         if (run && (await isStartedByEntry(entry, run.pid))) await stopByEntry(entry, true);

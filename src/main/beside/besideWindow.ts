@@ -20,7 +20,8 @@ import { commandNotice, isSameRun, runEnd } from './runEnd.ts';
 /** What starts the run again, where something does. */
 export interface CommandEntry {
   readonly inPlace: () => boolean;
-  readonly setAtLogin: (on: boolean) => Promise<boolean>;
+  /** Whether it starts at login, after changing that where `set` says so. */
+  readonly atLogin: (set?: boolean) => Promise<boolean>;
   /** Ends the run that this started, and takes it away. One that somebody started by hand goes on. */
   readonly letGo: () => Promise<void>;
 }
@@ -257,8 +258,7 @@ export class BesideWindow {
   }
 
   async #answer({ id, ask }: OwnWindowAsked): Promise<void> {
-    const enabled = ask.set ?? false;
-    const answer = { kind: ask.kind, enabled: await this.#options.entry.setAtLogin(enabled) };
+    const answer = { kind: ask.kind, enabled: await this.#options.entry.atLogin(ask.set) };
     await this.#link.invoke('amx:own-window:answer', [id, answer]);
   }
 }

@@ -13,8 +13,6 @@ const NO_DIALOG = /No authentication agent|pkexec: not found/;
 export interface InstallAsk {
   /** The package, as it was downloaded. */
   readonly file: string;
-  /** Gets the helper's exit code once it has ended, whether it installed or failed. */
-  readonly result: string;
   /** Starts the app again then; nothing where somebody else does, as for a command run. */
   readonly startAgain: readonly string[] | undefined;
 }
@@ -22,7 +20,7 @@ export interface InstallAsk {
 /** Installs the next version of the package; `startAgain` starts the app behind it, where nobody else does. */
 export function packageInstaller(startAgain?: readonly string[]): PackageInstaller {
   return {
-    ask: (file, result) => askToInstall({ file, result, startAgain }),
+    ask: (file) => askToInstall({ file, startAgain }),
     command: (file) => `sudo ${INSTALL_HELPER} ${shellWord(file)}`,
   };
 }
@@ -33,10 +31,9 @@ export function packageInstaller(startAgain?: readonly string[]): PackageInstall
  */
 export function askToInstall({
   file,
-  result,
   startAgain = [],
 }: InstallAsk): Promise<AllowedInstall | RefusedInstall> {
-  const child = spawn('/bin/sh', ['-c', SHELL, 'sh', file, result, ...startAgain], {
+  const child = spawn('/bin/sh', ['-c', SHELL, 'sh', file, ...startAgain], {
     cwd: '/',
     detached: true,
     stdio: ['pipe', 'pipe', 'pipe'],
@@ -77,7 +74,6 @@ const SHELL = `
 pkexec --disable-internal-agent ${INSTALL_HELPER} ${WHEN_ASKED} "$1"
 code=$?
 case $code in ${NOTHING_DONE.join('|')}) exit $code;; esac
-echo $code >"$2"
-shift 2
+shift
 if [ $# -gt 0 ]; then exec "$@" </dev/null >/dev/null 2>&1; fi
 `;

@@ -108,14 +108,14 @@ async function runWithWindow(
     const host = async () => {
       const { linuxHost } = await import('../host/linuxHost.ts');
       const { packageInstaller } = await import('../installed/askToInstall.ts');
-      const { entryContextOf, setEntryAtLogin } = await import('../startEntry/startEntry.ts');
+      const { entryContextOf, startsAtLogin } = await import('../startEntry/startEntry.ts');
       return {
         ...linuxHost(hostApp(program)),
         watchdog: program.watchdog,
         ...(program.packaged && {
           packageInstaller: packageInstaller([program.path, ...relaunchArgs(program.args, {})]),
         }),
-        startAtLogin: (on: boolean) => setEntryAtLogin(entryContextOf(program), on),
+        startAtLogin: (set?: boolean) => startsAtLogin(entryContextOf(program), set),
       };
     };
     const { packaged, speechModel } = program;

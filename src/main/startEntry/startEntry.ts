@@ -80,6 +80,11 @@ export async function setEntryAtLogin(context: EntryContext, on: boolean): Promi
   return entryAtLogin(context);
 }
 
+/** Whether the run starts with the person's next session, after changing it where `set` says so. */
+export async function startsAtLogin(context: EntryContext, set?: boolean): Promise<boolean> {
+  return set === undefined ? entryAtLogin(context) : setEntryAtLogin(context, set);
+}
+
 /** Starts the run through its entry. Without a session of the person's the entry waits for the next one. */
 // Waits for a window that starts the run.
 export async function startByEntry(context: EntryContext): Promise<'running' | 'at-login'> {
