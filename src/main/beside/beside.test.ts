@@ -5,6 +5,7 @@ import { linkedHome } from '../../../test/standins/linkedDevice.ts';
 import { PATIENCE_MS } from '../../../test/standins/patience.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { LocalDoor } from '../../core/connection/localDoor.ts';
+import { askedResetMark, removeResetMark, writeResetMark } from '../../core/reset/resetMark.ts';
 import { DEFAULT_APPEARANCE } from '../../shared/records/appearance.ts';
 import type { RelaunchOptions } from '../relaunch.ts';
 import type { LastStop, RunStatus } from '../run/runRecords.ts';
@@ -112,7 +113,7 @@ async function besideWindow(t: TestContext, first: RunStatus) {
     const place = window.thisMac();
     return place.role === 'home' && place.command && `${place.command.state} ${place.command.ending}`;
   };
-  return { home, world, window, openDoor, until, notice, asked, opened, relaunched };
+  return { folder, home, world, window, openDoor, until, notice, asked, opened, relaunched };
 }
 
 test('a window follows the run beside it, and starts no steerwright that nobody asked for', async (t) => {
@@ -157,4 +158,18 @@ test('a window follows the run beside it, and starts no steerwright that nobody 
     [relaunched.length, window.startHere(), relaunched.at(-1)],
     [1, true, { startHere: true }],
   );
+});
+
+test('a window starts again where the run beside it ended for a reset', async (t) => {
+  const { world, openDoor, until, notice, relaunched, folder } = await besideWindow(t, running());
+  writeResetMark(folder, askedResetMark([]));
+  t.after(() => removeResetMark(folder));
+  const door = await openDoor();
+  await until(() => notice() === undefined);
+  assert.deepEqual(relaunched, [], 'the run still works');
+  world.status = stopped('restart', 75);
+  door.close();
+  await until(() => relaunched.length > 0);
+  await until(() => notice() !== undefined);
+  assert.deepEqual(relaunched, [{}]);
 });

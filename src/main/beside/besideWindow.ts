@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs';
 import type { BrowserViewer } from '../../core/actor.ts';
 import { HomeLink, type LinkPush } from '../../core/connection/homeLink.ts';
 import { dialLocalDoor } from '../../core/connection/localDoor.ts';
 import type { CoreEventSink } from '../../core/events.ts';
 import type { ShellPreferencesService } from '../../core/preferences/shellPreferences.ts';
+import { resetMarkPath } from '../../core/reset/resetMarkPath.ts';
 import type { ShellPreferences } from '../../shared/channels/settings.ts';
 import { type CoreInvokeChannel, declarationOf, type InvokeResponse } from '../../shared/ipc.ts';
 import type { DeviceGrant } from '../../shared/records/device.ts';
@@ -80,6 +82,7 @@ export class BesideWindow {
   #silentSince: number;
   #joined: OwnedRun | null = null;
   #goneSince: number | undefined;
+  #startsOver = false;
   #notice: CommandNotice | null = null;
 
   constructor(options: BesideWindowOptions) {
@@ -217,6 +220,11 @@ export class BesideWindow {
       return;
     }
     const end = runEnd(status, this.#joined);
+    // What the window shows is about to be deleted, and nothing else may be there to do it.
+    if (end && !this.#startsOver && existsSync(resetMarkPath(folder))) {
+      this.#startsOver = true;
+      this.#options.relaunch({});
+    }
     if (end) this.#goneSince ??= end.at ?? now();
     const goneFor = now() - (this.#goneSince ?? now());
     this.#setNotice(commandNotice(end, entry.inPlace(), goneFor, entryWaitMs));
