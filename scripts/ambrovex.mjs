@@ -19,6 +19,10 @@ if (words[0] === '--prepare') {
     PAGES,
     'scripts/starterSession.ts',
   ]);
+} else if (command === 'work') {
+  // It has no updates of its own, but an update of another app here must not change the files that it runs from.
+  undoBrokenOffMoves();
+  await begin('src/main/start.mjs', words, ['scripts/starter.ts']);
 } else {
   await begin('src/main/start.mjs', words);
 }

@@ -10,6 +10,7 @@ const APP = `
 import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { opening } from './opening.mjs';
 const starter = process.env.AMBROVEX_DEV_STARTER;
+if (process.argv[2] === 'work') process.exit(starter && existsSync(starter) ? 0 : 4);
 const { commit, edited, last } = JSON.parse(readFileSync(starter + '/session.json', 'utf8'));
 rmSync(starter + '/trial.json', { force: true });
 appendFileSync(process.env.SAID, JSON.stringify({ pid: process.pid, commit, edited, step: last?.step, args: process.argv.slice(2) }) + '\\n');
@@ -96,6 +97,8 @@ test('a clone moves on to what its app asked for, and goes back until the new ve
     assert.deepEqual([pid, edited, args], [starts[0].pid, false, ['run', '--agent', 'mine']]);
   }
   assert.deepEqual([status, git(root, 'rev-parse', 'HEAD')], [3, opensAndFails]);
+  // What works for another home from this clone is seen by whoever would update it.
+  assert.equal(spawnSync(process.execPath, ['scripts/ambrovex.mjs', 'work'], { cwd: root }).status, 0);
 });
 
 test('an update that is killed at any step leads back to the version before', (t) => {
