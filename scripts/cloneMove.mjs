@@ -41,9 +41,10 @@ export function leadBack(/** @type {string} */ folder) {
   const trial = readTrial(folder);
   if (!trial) return true;
   const { from, isMoving } = trial;
-  // Nobody had changed anything when git began, so what differs now is what it left half done.
-  if (git('reset', isMoving ? '--hard' : '--keep', '--quiet', from) !== 0) return false;
+  // Nobody had changed anything when git began, so what differs now is what it left half done. New files go first: they may
+  // have filled the disk.
   if (isMoving) for (const name of addedBy(trial)) rmSync(join(ROOT, name), { force: true });
+  if (git('reset', isMoving ? '--hard' : '--keep', '--quiet', from) !== 0) return false;
   const packages = oldPackages(folder);
   if (existsSync(packages)) {
     rmSync(PACKAGES, { recursive: true, force: true });
