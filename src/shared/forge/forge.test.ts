@@ -56,6 +56,7 @@ test('the page of a branch is where each host has them', () => {
     'https://github.com/acme/web/compare/main...zw/task-1',
   );
   assert.equal(bitbucketServerProjectPage('~Ada', 'Notes'), 'users/ada/repos/notes');
+  assert.equal(bitbucketServerProjectPage('/SCM/web/', 'Site Map'), 'projects/WEB/repos/site%20map');
 });
 
 test('only the three kinds have change requests, and a squash keeps no commits', () => {

@@ -78,7 +78,8 @@ export function branchComparePage(place: ForgePlace, base: string, branch: strin
  * projects stand under their name.
  */
 export function bitbucketServerProjectPage(owner: string, name: string): string {
-  const key = owner.replace(/^scm\//i, '');
+  const [first = '', ...others] = owner.split('/').filter(Boolean);
+  const key = (first.toLowerCase() === 'scm' ? others : [first, ...others]).join('/');
   const place = key.startsWith('~')
     ? `users/${encodeURIComponent(key.slice(1).toLowerCase())}`
     : `projects/${encodeURIComponent(key.toUpperCase())}`;

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import {
   settingsIntegrationsHostConnecting,
   settingsIntegrationsHostOwn,
@@ -22,9 +22,10 @@ export function HostChips() {
   useHostArrival();
   const [isOwn, setOwn] = useState(false);
   const opener = useFocusBack<HTMLButtonElement>(isOwn);
+  const target = signIn?.target.type === 'code-host' ? signIn.target.providerId : undefined;
+  useFocusOnChip(target, opener);
   if (forges === null) return null;
   const isSignedIn = (host: string) => forges.signIns.some((one) => one.host === host);
-  const target = signIn?.target.type === 'code-host' ? signIn.target.providerId : undefined;
   return (
     <SettingRow
       name="add-host"
@@ -56,6 +57,18 @@ export function HostChips() {
       )}
     </SettingRow>
   );
+}
+
+/** Once a sign-in has ended its host's chip has the keyboard again, unless the person went on elsewhere meanwhile. */
+function useFocusOnChip(target: string | undefined, instead: RefObject<HTMLElement | null>): void {
+  const before = useRef(target);
+  useEffect(() => {
+    const ended = before.current;
+    before.current = target;
+    if (target !== undefined || ended === undefined || document.activeElement !== document.body) return;
+    const chip = document.querySelector<HTMLElement>(`[data-forge-chip="${CSS.escape(ended)}"]`);
+    (chip ?? instead.current)?.focus();
+  }, [target, instead]);
 }
 
 export interface HostChipProps {

@@ -35,6 +35,8 @@ const answers: HomeAnswers = {
   'amx:settings:panels:get': () => ({ enabled: true, offReason: null }),
   'amx:cards:list': () => [],
   'amx:forges:view': () => ({ signIns: [], hosts: [{ host: 'github.com', name: 'GitHub' }], servers: [] }),
+  'amx:forges:sign-in': () => new Promise(() => {}),
+  'amx:auth:stop': () => ({ ok: true }),
   'amx:browser:sign-ins': () => ({ available: false, signIns: [] }),
   'amx:browser:private-sites': () => ({ sites: [] }),
   'amx:automation:list': () => ({ state: 'ready', rules: [], events: [] }),
@@ -135,6 +137,16 @@ test('Google is signed in to only once its client is kept and its notice accepte
   signIn.resolve(view);
   await until(focused('[data-integration-toggle=google]'));
   assert.deepEqual(asked.splice(0), Array(2).fill(['sign-in', 'google', 'notice-accepted']));
+});
+
+test("a code host's chip has the keyboard again once its sign-in is cancelled", async () => {
+  const { person, until } = await opened;
+  const chip = '[data-forge-chip="github.com"]';
+  await click(chip);
+  await until(`document.querySelector('${chip}').disabled`);
+  await click('[data-connect-aside] [data-variant=ghost]');
+  await until(focused(chip));
+  assert.equal(await person.read(`document.querySelector('${chip}').disabled`), false);
 });
 
 test('while Google is not reached its row offers a check, whatever else stands on it', async () => {
