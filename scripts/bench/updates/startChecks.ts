@@ -5,6 +5,7 @@ import { keepCompiledCode } from '../../../src/main/keepCompiledCode.mjs';
 
 keepCompiledCode();
 const { dataFolderOf, thisProgram } = await import('../../../src/main/program.ts');
+await import('../../../src/main/launch/folderLock.ts');
 await import('../../../src/main/launch/judgeDataFolder.ts');
 await import('../../../src/main/webview/chromium/launchBrowser.ts');
 const program = { ...thisProgram(), args: [] };

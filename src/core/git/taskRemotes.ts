@@ -104,19 +104,25 @@ export async function forgetTask(dir: string, taskId: string): Promise<void> {
   });
 }
 
-/** Takes every trace of the app's tasks out of a repository's settings. Its branches stay, and push where they would by themselves. */
-export async function forgetAllTasks(dir: string): Promise<void> {
+/**
+ * Takes every trace of the app's tasks out of a repository's settings, but for those of the branches that somebody else works
+ * on. Its branches stay, and push where they would by themselves.
+ */
+export async function forgetAllTasks(dir: string, others: ReadonlySet<string>): Promise<void> {
   await editRepoConfig(dir, async (file) => {
     const settings = await settingsIn(file);
     const edit = (...words: readonly string[]) => git(dir, ['config', '--file', file, ...words]);
     for (const [branch] of new Map(named(settings, 'branch', TASK_MARK))) {
-      await edit('--unset-all', `branch.${branch}.${TASK_MARK}`);
+      if (!others.has(branch)) await edit('--unset-all', `branch.${branch}.${TASK_MARK}`);
     }
+    const kept = new Set<string>();
     for (const [branch, remote] of named(settings, 'branch', 'remote')) {
-      if (remote.startsWith(TASK_REMOTE)) await edit('--unset-all', `branch.${branch}.remote`);
+      if (others.has(branch)) kept.add(remote);
+      else if (remote.startsWith(TASK_REMOTE)) await edit('--unset-all', `branch.${branch}.remote`);
     }
     const remotes = settings.flatMap(([name]) => /^remote\.(ambrovex.*)\.[^.]+$/s.exec(name)?.[1] ?? []);
-    for (const remote of new Set(remotes)) await edit('--remove-section', `remote.${remote}`);
+    for (const remote of new Set(remotes).difference(kept))
+      await edit('--remove-section', `remote.${remote}`);
   });
 }
 

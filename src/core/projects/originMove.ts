@@ -1,5 +1,6 @@
 import { relative } from 'node:path';
-import { git, gitFields } from '../git/gitProcess.ts';
+import { copiesOf } from '../git/copiesOf.ts';
+import { git } from '../git/gitProcess.ts';
 import { clearManagedOriginPush } from '../git/managedPush.ts';
 import { settingsOf, valuesOf, whileWritingConfig } from '../git/repoConfig.ts';
 import { preserveWorktreeRemotes } from '../git/taskRemotes.ts';
@@ -25,18 +26,4 @@ export async function keepTaskRemotes(folder: string, worktreesDir: string): Pro
     folder,
     copies.filter((copy) => isTasks(copy.folder)),
   );
-}
-
-/** A repository's working copies, the person's own among them, each with the branch that is checked out. */
-async function copiesOf(
-  folder: string,
-): Promise<readonly { readonly folder: string; readonly branch: string }[]> {
-  const copies: { folder: string; branch: string }[] = [];
-  for (const field of await gitFields(folder, ['worktree', 'list', '--porcelain', '-z'])) {
-    const [name, value = ''] = [field.split(' ')[0], field.slice(field.indexOf(' ') + 1)];
-    if (name === 'worktree') copies.push({ folder: value, branch: '' });
-    const last = copies.at(-1);
-    if (name === 'branch' && last) last.branch = value.replace('refs/heads/', '');
-  }
-  return copies;
 }

@@ -7,6 +7,7 @@ import { git, repositoriesFolder, repository } from '../../../test/standins/gitR
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { markTaskBranch } from '../git/taskRemotes.ts';
 import type { FreshAuthentication } from '../host.ts';
+import { openDatabase } from '../storage/database.ts';
 import { readResetMark } from './resetMark.ts';
 
 const projects = repositoriesFolder();
@@ -84,6 +85,20 @@ test('a confirmed reset leaves projects their files, branches and unmerged work,
   assert.equal(git(project, 'worktree', 'list').split('\n').length, 1);
   assert.match(git(project, 'branch', '--format=%(refname:short)'), /^main\nmine$/m);
   assert.equal(existsSync(join(project, 'README.md')), true);
+});
+
+test('what another data folder works on in the same project goes on', async (t) => {
+  const { core, project } = await home(t, { missing: async () => undefined, confirm: async () => true });
+  const second = testFolder(t);
+  openDatabase(second).close();
+  const copy = join(second, 'worktrees', 'b');
+  git(project, 'worktree', 'add', '-q', '-b', 'second', copy);
+  await markTaskBranch(project, 'second', 'b', { url: 'https://host.test/a/b' });
+  const settings = () => git(copy, 'config', '--local', '--get-regexp', 'second');
+  const before = settings();
+  assert.deepEqual(await core.dispatch('amx:reset:start', []), { outcome: 'restarting' });
+  assert.equal(settings(), before);
+  assert.equal(git(copy, 'branch', '--show-current'), 'second');
 });
 
 test('a task that can’t be ended cuts off none whose work is still being saved', async (t) => {

@@ -1,5 +1,5 @@
-import { accessSync, constants } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { accessSync, constants, existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import {
   resetCantConfirm,
   resetNoRestart,
@@ -11,9 +11,11 @@ import type { ResetAnswer, ResetScope } from '../../shared/records/reset.ts';
 import { wayInto } from '../common/pathWithin.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
+import { copiesOf } from '../git/copiesOf.ts';
 import { commonDirOf } from '../git/repoConfig.ts';
 import { forgetAllTasks } from '../git/taskRemotes.ts';
 import type { FreshAuthentication, HostReset } from '../host.ts';
+import { DATABASE_FILE } from '../storage/compatibility.ts';
 import { forgetWorktreesIn } from '../workspace/worktreeFolder.ts';
 import { askedResetMark, writeResetMark } from './resetMark.ts';
 import { withinMs } from './withinMs.ts';
@@ -130,8 +132,14 @@ async function step(what: string, work: Promise<unknown>, ms: number): Promise<v
 async function clearProject(path: string, dataFolder: string): Promise<void> {
   const commonDir = await unlessMissing(commonDirOf(path));
   if (commonDir === undefined) return;
-  await forgetAllTasks(path);
   await forgetWorktreesIn(commonDir, dataFolder);
+  const others = (await copiesOf(path)).filter(({ folder }) => isTaskCopy(folder));
+  await forgetAllTasks(path, new Set(others.map(({ branch }) => branch)));
+}
+
+/** Whether a working copy is that of a task, by the data folder that it lies in. */
+function isTaskCopy(folder: string): boolean {
+  return existsSync(join(folder, '../..', DATABASE_FILE));
 }
 
 /** The mark of the reset lies beside the data folder, and the folder is put aside there. */
