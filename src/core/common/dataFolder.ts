@@ -75,6 +75,8 @@ export const DATA_FOLDER = {
   /** Which updates this computer's installation follows. Installers write it as well. */
   'update-channel.json': 'computer',
   'update-channel.json.tmp': 'remade',
+  /** The last day on which this computer's installation was counted. */
+  'active-marks.json': 'computer',
   /** The build that is about to take the app's place. */
   updates: 'remade',
   /** What this computer runs for another home, with all that belongs to it. */

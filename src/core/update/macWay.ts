@@ -8,6 +8,7 @@ import {
   updateUnknownInstallation,
 } from '../../shared/i18n/messages.ts';
 import type { UpdateChannel } from '../../shared/records/updateChannel.ts';
+import type { ActiveMark, ActiveMarks } from './activeMarks.ts';
 import { upToDateNotice } from './releases/feedWay.ts';
 import { UpdateProblem, type UpdateReading, type UpdateWay } from './updateWay.ts';
 
@@ -23,7 +24,8 @@ export interface MacUpdateOffer {
 /** What the main program does on a Mac. What this copy can't ever do is an `UpdateProblem` that lasts. */
 export interface MacUpdateDriver {
   readonly installation: MacInstallation;
-  check(channel: UpdateChannel): Promise<MacUpdateOffer | undefined>;
+  /** The read of the feed carries the mark, where there is one. */
+  check(channel: UpdateChannel, mark: ActiveMark['says'] | undefined): Promise<MacUpdateOffer | undefined>;
   download(offer: MacUpdateOffer, downloaded: (percent: number) => void, signal: AbortSignal): Promise<void>;
   /** Hands the version to the system, and ends the app for it. Rejects with `StagedUpdateError` when only that end failed. */
   install(version: string): Promise<void>;
@@ -40,10 +42,11 @@ export interface MacFacts {
   readonly version: string;
   readonly releasesUrl: string;
   readonly driver: MacUpdateDriver;
+  readonly marks: ActiveMarks;
 }
 
 /** A Mac's copy replaces itself, unless Homebrew owns it. */
-export function macWay({ version, releasesUrl, driver }: MacFacts): UpdateWay {
+export function macWay({ version, releasesUrl, driver, marks }: MacFacts): UpdateWay {
   /** Handed to the system: a restart is all that it lacks, and it is never fetched again. */
   let staged: string | undefined;
   const offers = new Map<string, MacUpdateOffer>();
@@ -51,7 +54,9 @@ export function macWay({ version, releasesUrl, driver }: MacFacts): UpdateWay {
     currentVersion: version,
     channelChoice: true,
     read: async (channel) => {
-      const offer = await driver.check(channel);
+      const mark = marks.next();
+      const offer = await driver.check(channel, mark?.says);
+      mark?.answered();
       if (!offer) return { ...upToDateNotice(channel, version, undefined), page: releasesUrl };
       if (!belongsTo(channel, offer.version)) throw new UpdateProblem(updateOtherChannel);
       if ((compareSemver(offer.version, version) ?? 0) <= 0) {

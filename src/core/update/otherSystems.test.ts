@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import type { UpdateChannel } from '../../shared/records/updateChannel.ts';
 import type { AllowedInstall, RefusedInstall } from '../host.ts';
+import { createActiveMarks } from './activeMarks.ts';
 import { NO_CREW } from './crewWork.ts';
 import { type MacInstallation, macWay, StagedUpdateError } from './macWay.ts';
 import { packageWay } from './packageWay.ts';
@@ -41,6 +42,7 @@ test('a Mac copy installs what its own channel offers, once, and leaves what Hom
     checkerOf(
       macWay({
         ...{ version: '0.5.0-alpha.9', releasesUrl: 'https://example.com/' },
+        marks: { next: () => undefined },
         driver: {
           installation,
           check: async (channel) => ({ version: offers[channel], releaseUrl: 'https://example.com/one' }),
@@ -103,6 +105,39 @@ async function releaseServer(t: TestContext) {
   const base = `http://127.0.0.1:${typeof address === 'object' ? address?.port : 0}/`;
   return { feedUrl: base, downloadBase: base, releasesUrl: base };
 }
+
+test('a copy is counted once a day and once a month, with reads that were answered', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const state = { at: '', isOffline: false };
+  const said: (string | undefined)[] = [];
+  const { checker } = checkerOf(
+    macWay({
+      ...{ version: '0.1.0', releasesUrl: 'https://example.com/' },
+      marks: createActiveMarks(testFolder(t), () => Date.parse(state.at)),
+      driver: {
+        installation: { kind: 'direct' },
+        check: async (_, mark) => {
+          said.push(mark);
+          if (state.isOffline) throw new Error('No network.');
+          return undefined;
+        },
+        download: async () => {},
+        install: async () => {},
+      },
+    }),
+  );
+  for (const [at, isOffline, mark] of [
+    ['2026-11-30T12:00:00Z', false, 'day, month'],
+    ['2026-12-01T07:59:00Z', false, undefined],
+    ['2026-12-01T08:00:00Z', true, 'day, month'],
+    ['2026-12-01T09:00:00Z', false, 'day, month'],
+    ['2026-12-02T09:00:00Z', false, 'day'],
+  ] as const) {
+    Object.assign(state, { at, isOffline });
+    await checker.checkNow();
+    assert.equal(said.at(-1), mark, at);
+  }
+});
 
 async function windows(t: TestContext, handOver: (script: string) => Promise<boolean>) {
   const userDataDir = testFolder(t);
