@@ -11,7 +11,7 @@ import { fileURLToPath } from 'node:url';
  * @property {string} from
  * @property {string} to
  * @property {boolean} isMoving Git may have written some files, and not others.
- * @property {string} [boot] Numbers of processes mean nothing after another boot.
+ * @property {string} [boot] Numbers of processes mean nothing after another boot. Earlier versions kept none.
  */
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -59,7 +59,8 @@ export function undoBrokenOffMoves() {
   for (const name of existsSync(RUNS) ? readdirSync(RUNS) : []) {
     const folder = join(RUNS, name);
     const trial = readTrial(folder);
-    if (!trial || (trial.boot === boot() && isOfRunning(folder))) continue;
+    const isOfThisBoot = trial?.boot === undefined || trial.boot === boot();
+    if (!trial || (isOfThisBoot && isOfRunning(folder))) continue;
     console.error(`An update was broken off, so this copy goes back to ${trial.from.slice(0, 7)}.`);
     if (trial.isMoving) dropGitLock();
     if (!leadBack(folder)) {

@@ -138,4 +138,11 @@ test('an update that is killed at any step leads back to the version before', (t
     assert.deepEqual([status, starts.length, standing()], [0, 1, [works, '']]);
     assert.ok(existsSync(join(root, 'node_modules/of-works')));
   }
+
+  // An update that goes on is left alone, also one that the starter of an earlier version began.
+  const going = join(root, 'out/starter', String(process.pid));
+  mkdirSync(going);
+  writeFileSync(join(going, 'trial.json'), JSON.stringify({ from: whileMoving, to: works }));
+  run();
+  assert.deepEqual(standing(), [works, '']);
 });
