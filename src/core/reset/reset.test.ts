@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -85,6 +85,17 @@ test('a confirmed reset leaves projects their files, branches and unmerged work,
   assert.equal(git(project, 'worktree', 'list').split('\n').length, 1);
   assert.match(git(project, 'branch', '--format=%(refname:short)'), /^main\nmine$/m);
   assert.equal(existsSync(join(project, 'README.md')), true);
+});
+
+test('a task whose project is missing keeps the reset from its work', async (t) => {
+  const confirm = async () => assert.fail('nobody is asked for a reset that can’t be');
+  const { core, data, project, worktreeDir } = await home(t, { missing: async () => undefined, confirm });
+  renameSync(project, `${project}-unplugged`);
+  await assert.rejects(core.dispatch('amx:reset:start', []), (error: Error) =>
+    error.message.includes(`${project} is missing`),
+  );
+  assert.deepEqual([existsSync(worktreeDir), readResetMark(data)], [true, undefined]);
+  renameSync(`${project}-unplugged`, project);
 });
 
 test('what another data folder works on in the same project goes on', async (t) => {

@@ -4,6 +4,7 @@ import {
   resetCantConfirm,
   resetNoRestart,
   resetNoRoom,
+  resetProjectMissing,
   resetReason,
   secretsNoConfirmation,
 } from '../../shared/i18n/messages.ts';
@@ -30,13 +31,13 @@ export interface ResetHost {
   readonly reset: HostReset | undefined;
   readonly startAgain: (() => void) | undefined;
   readonly authentication: FreshAuthentication | undefined;
-  readonly tasks: { listLive(): readonly unknown[] };
+  readonly tasks: { listLive(): readonly { readonly repoId: string | null }[] };
   readonly crew: { dropAll(): Promise<void> };
   readonly keptJobs: {
     list(): { readonly jobs: readonly { readonly id: string }[] };
     remove(id: string, say: (words: string) => void): Promise<unknown>;
   };
-  readonly projects: { list(): readonly { readonly path: string }[] };
+  readonly projects: { list(): readonly { readonly id: string; readonly path: string }[] };
   readonly integrations: {
     view(): { readonly integrations: readonly { readonly id: string }[] };
     remove(id: string): Promise<unknown>;
@@ -80,11 +81,21 @@ export class ResetService {
     const refusal = await confirmationRefusal(authentication);
     if (refusal !== undefined) throw new Error(refusal);
     refuseUnwritable(dirname(resolve(dataFolder)));
+    this.#refuseUnsaved();
+  }
+
+  /** The work of a task is saved in its project, which may lie on a disk that isn't there now. */
+  #refuseUnsaved(): void {
+    const { tasks, projects } = this.#host;
+    const worked = new Set(tasks.listLive().map(({ repoId }) => repoId));
+    const missing = projects.list().find(({ id, path }) => worked.has(id) && !existsSync(path));
+    if (missing) throw new Error(resetProjectMissing({ folder: missing.path }));
   }
 
   /** For whoever has the person's word: undoes what reaches beyond the data folder, and has the next start delete that. */
   async prepare(): Promise<void> {
     const { crew, keptJobs, dataFolder, reset } = this.#host;
+    this.#refuseUnsaved();
     const programs = async () => {
       await crew.dropAll();
       const { jobs } = keptJobs.list();

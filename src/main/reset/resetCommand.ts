@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { confirmationRefusal } from '../../core/reset/resetService.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import {
   resetDone,
   resetNothing,
@@ -34,6 +35,8 @@ export async function resetCommand(program: Program, words: readonly string[]): 
     const core = await startHome(host);
     try {
       await core.services.reset.prepare();
+    } catch (error) {
+      return refuse(errorWords(error));
     } finally {
       await core.dispose();
     }
