@@ -8,12 +8,14 @@ import { appendFileSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { INSTALLING_MARK } from '../../src/main/installed/places.ts';
+import { helperAlone } from './helperAlone.ts';
 import { makeReleases } from './releases.ts';
 import { RunningApp } from './runningApp.ts';
 import {
   asPerson,
   enterThrowawayMachine,
   HOME,
+  leaveRoom,
   missing,
   personAnswers,
   startSystem,
@@ -50,6 +52,8 @@ async function live(): Promise<void> {
   step('two versions are built');
   execFileSync('apt-get', ['install', '--yes', '--no-install-recommends', first], { stdio: 'ignore' });
   step('the first one is installed');
+  await helperAlone(second);
+  step('its helper installs nothing for an app that did not ask for it to the end');
 
   const crew = await workingCrew(FOLDER);
   asPerson(['ambrovex', '--headless', '--no-sandbox']);
@@ -94,6 +98,17 @@ async function live(): Promise<void> {
   step('whatever was no release, or not wanted, left the first version at work');
 
   personAnswers('yes');
+  leaveRoom(10_000_000);
+  assert.match(await install(), /disk has room/);
+  leaveRoom(150_000_000);
+  assert.equal(await install(), 'ok');
+  while (!existsSync(INSTALLING_MARK)) await sleep(10);
+  while (existsSync(INSTALLING_MARK)) await sleep(10);
+  leaveRoom();
+  await app.runs('0.1.0');
+  assert.match((await app.ask('amx:update:check', [])).problem ?? '', /The last installation failed/);
+  step('a full disk brought the first version back');
+
   await crew.begin(app);
   step('a crewmate is in the middle of a turn');
   assert.equal(await install(), 'ok');

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readlinkSync,
   rmdirSync,
+  statfsSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -63,6 +64,14 @@ export function enterThrowawayMachine(): void {
     );
   }
   mount('-t', 'tmpfs', 'tmpfs', '/run');
+}
+
+/** Has the disk of this machine end so many bytes after what it holds now; nothing named lets it grow again. */
+export function leaveRoom(bytes?: number): void {
+  const folder = process.env[MARK] ?? '';
+  const { blocks, bfree, bsize } = statfsSync(folder);
+  const size = bytes === undefined ? '50%' : String((blocks - bfree) * bsize + bytes);
+  execFileSync('mount', ['-o', `remount,size=${size}`, folder]);
 }
 
 /** A system bus, polkit behind it, and an ordinary account. Answers what ends them. */
