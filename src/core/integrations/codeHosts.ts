@@ -1,12 +1,14 @@
 import { createHash } from 'node:crypto';
-import { forgeKindName } from '../../shared/forge/forgeKinds.ts';
 import {
   FORGE_ROW_KINDS,
   type ForgeRowKind,
   forgeRowKind,
   serverIntegrationHost,
 } from '../../shared/forge/forgeRows.ts';
-import type { IntegrationHealth } from '../../shared/integrations/integrationsView.ts';
+import {
+  INTEGRATION_KIND_NAMES,
+  type IntegrationHealth,
+} from '../../shared/integrations/integrationsView.ts';
 import type { ForgeSignInState } from '../../shared/records/forges.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import { type GithubCalls, githubActions } from './githubActions.ts';
@@ -62,7 +64,7 @@ function bindingOf(kind: ForgeRowKind, { signIns, github, now }: CodeHostsHost):
     });
   const hostOf = (id: string): string => {
     const host = connections().find((connection) => connection.id === id)?.host;
-    if (host === undefined) throw new IntegrationRefusal(`${forgeKindName('github')} is not signed in.`);
+    if (host === undefined) throw new IntegrationRefusal(`${INTEGRATION_KIND_NAMES[kind]} is not signed in.`);
     return host;
   };
   return {

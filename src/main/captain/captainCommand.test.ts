@@ -100,12 +100,17 @@ test('the captain speaks and works from a terminal while they allow it, and no a
 
   const waiting = run('watch');
   const gone = run('watch');
-  const [looked, huge, unwritten] = await Promise.all([
+  const files = Array(5)
+    .fill(['--file', join(folder, 'saved-data-format.json')])
+    .flat();
+  const [looked, many, huge, unwritten] = await Promise.all([
     run('note', 'Build 17 is red', '--id', 'b17', '--source', 'ci \u009b2J'),
+    run('say', 'Look', ...files),
     run('note', 'a'.repeat(20_001), '--json'),
     run('setup', 'skill', '--dir', join(folder, 'steerwright.db'), '--json'),
   ]);
   assert.deepEqual([looked.code, looked.out.includes('\u009b')], [0, false], 'a code that a terminal obeys');
+  assert.deepEqual([many.code, /Too much in \\"files\\": 4 at most/.test(many.out)], [2, true]);
   const tooLong = { error: 'Too much in "text": 20000 characters at most.', code: 'INVALID' };
   assert.deepEqual([huge.code, JSON.parse(huge.out)], [2, tooLong]);
   assert.deepEqual([unwritten.code, JSON.parse(unwritten.out).code], [1, 'FAILED']);

@@ -62,6 +62,6 @@ export const captainRequestSchema = z.object({
   pid: z.int().positive(),
   /** Prints JSON in place of TOON. */
   json: z.boolean().optional(),
-  ask: z.union([z.object({ command: z.literal('link') }), captainAskSchema]),
+  ask: z.discriminatedUnion('command', [z.object({ command: z.literal('link') }), captainAskSchema]),
 });
 export type CaptainRequest = z.input<typeof captainRequestSchema>;
