@@ -232,4 +232,11 @@ test('a Linux package waits for the password no longer than the person, and says
 
   await (await start('0.1.0')).checker.install();
   assert.equal((await start('0.2.0')).status.problem, undefined);
+
+  answer = Promise.withResolvers();
+  answer.resolve({ ok: false, reason: 'no-dialog' });
+  await (await start('0.1.0')).checker.install();
+  assert(existsSync(join(userDataDir, 'updates')), 'the command that the person is to type names the file');
+  await start('0.2.0');
+  assert(!existsSync(join(userDataDir, 'updates')));
 });

@@ -31,11 +31,14 @@ const LEFT_FILE = 'left';
 export function packageWay({ version, source, userDataDir, installer }: PackageFacts): UpdateWay {
   const feed = feedWay(version, source);
   const failed = takeFailure(userDataDir, version);
+  const drop = () => rm(updatesIn(userDataDir), { recursive: true, force: true });
   const buildOf = (latest: string | null) => offeredBuild(source, latest, ['linux', process.arch, 'deb']);
   return {
     ...feed,
     read: async (channel) => {
       const reading = await feed.read(channel);
+      // Whoever typed the command themselves leaves its package behind.
+      if (!reading.updateAvailable) await drop();
       if (!reading.updateAvailable || !(await buildOf(reading.latestVersion))) return reading;
       return {
         ...reading,
@@ -47,7 +50,6 @@ export function packageWay({ version, source, userDataDir, installer }: PackageF
       const build = await buildOf(offered.latestVersion);
       if (!build) throw new Error(`The feed has no package of ${offered.latestVersion} any more.`);
       const file = await downloadBuild(build, userDataDir, preparation);
-      const drop = () => rm(updatesIn(userDataDir), { recursive: true, force: true });
       const asking = installer.ask(file);
       const answer = await orAborted(asking, preparation.signal).catch(async (reason) => {
         // The system may still ask for the password, and nothing comes of that.
