@@ -7,6 +7,7 @@ export interface ResetGround extends PurgedAreas {
   readonly host: HostCapabilities;
   readonly tasks: ResetHost['tasks'];
   readonly supervisor: PurgedAreas['supervisor'] & ResetHost['crew'];
+  readonly closedCopies: ResetHost['closedCopies'];
   readonly keptRunning: ResetHost['keptJobs'];
   readonly repoRegistry: ResetHost['projects'];
   readonly integrations: ResetHost['integrations'];
@@ -25,6 +26,7 @@ export function createReset(ground: ResetGround) {
       authentication: host.freshAuthentication,
       tasks: ground.tasks,
       crew: ground.supervisor,
+      closedCopies: ground.closedCopies,
       keptJobs: ground.keptRunning,
       projects: ground.repoRegistry,
       integrations: ground.integrations,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { git, repositoriesFolder, repository } from '../../../test/standins/gitRepos.ts';
@@ -96,6 +96,24 @@ test('a task whose project is missing keeps the reset from its work', async (t) 
   );
   assert.deepEqual([existsSync(worktreeDir), readResetMark(data)], [true, undefined]);
   renameSync(`${project}-unplugged`, project);
+});
+
+test('work that its project can’t take keeps the app from being reset', async (t) => {
+  const { core, data, project, worktreeDir } = await home(t, {
+    missing: async () => undefined,
+    confirm: async () => true,
+  });
+  t.mock.method(console, 'error', () => {});
+  const lock = join(project, '.git/refs/ambrovex/kept/a.lock');
+  mkdirSync(dirname(lock), { recursive: true });
+  writeFileSync(lock, '');
+  await assert.rejects(core.dispatch('amx:reset:start', []), (error: Error) =>
+    error.message.includes(project),
+  );
+  assert.deepEqual([existsSync(worktreeDir), readResetMark(data)], [true, undefined]);
+  rmSync(lock);
+  assert.deepEqual(await core.dispatch('amx:reset:start', []), { outcome: 'restarting' });
+  assert.equal(git(project, 'log', '-1', '--format=%s', 'refs/ambrovex/kept/a'), 'Unmerged');
 });
 
 test('what another data folder works on in the same project goes on', async (t) => {

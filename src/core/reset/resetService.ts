@@ -6,6 +6,7 @@ import {
   resetNoRoom,
   resetProjectMissing,
   resetReason,
+  resetUnsavedWork,
   secretsNoConfirmation,
 } from '../../shared/i18n/messages.ts';
 import type { ResetAnswer, ResetScope } from '../../shared/records/reset.ts';
@@ -33,6 +34,8 @@ export interface ResetHost {
   readonly authentication: FreshAuthentication | undefined;
   readonly tasks: { listLive(): readonly { readonly repoId: string | null }[] };
   readonly crew: { dropAll(): Promise<void> };
+  /** Those of closed tasks whose work could not be saved yet. */
+  readonly closedCopies: { retry(): Promise<void> };
   readonly keptJobs: {
     list(): { readonly jobs: readonly { readonly id: string }[] };
     remove(id: string, say: (words: string) => void): Promise<unknown>;
@@ -94,20 +97,34 @@ export class ResetService {
 
   /** For whoever has the person's word: undoes what reaches beyond the data folder, and has the next start delete that. */
   async prepare(): Promise<void> {
-    const { crew, keptJobs, dataFolder, reset } = this.#host;
+    const { crew, closedCopies, keptJobs, dataFolder, reset } = this.#host;
     this.#refuseUnsaved();
     const programs = async () => {
       await crew.dropAll();
+      await closedCopies.retry();
       const { jobs } = keptJobs.list();
       await Promise.all(jobs.map(({ id }) => keptJobs.remove(id, () => {})));
     };
     await step('the work of open tasks', programs(), RESET_PROGRAMS_MS);
+    await this.#refuseLeftWork();
     for (const { path } of this.#host.projects.list()) {
       if (wayInto(dataFolder, path) === undefined)
         await step(path, clearProject(path, dataFolder), RESET_PROGRAMS_MS);
     }
     await Promise.all([...this.#farewells()]);
     writeResetMark(dataFolder, askedResetMark(reset?.outside ?? [], reset?.stores));
+  }
+
+  /** A task's working copy goes once its work is saved in the project; with one that is still there the work would go too. */
+  async #refuseLeftWork(): Promise<void> {
+    const { dataFolder, projects } = this.#host;
+    for (const { path } of projects.list()) {
+      if (wayInto(dataFolder, path) !== undefined || !existsSync(path)) continue;
+      const copies = await copiesOf(path).catch(() => []);
+      const isLeft = ({ folder }: (typeof copies)[number]) =>
+        wayInto(dataFolder, folder) !== undefined && existsSync(folder);
+      if (copies.some(isLeft)) throw new Error(resetUnsavedWork({ folder: path }));
+    }
   }
 
   *#farewells(): Generator<Promise<void>> {
