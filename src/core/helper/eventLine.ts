@@ -21,6 +21,7 @@ export class EventLine {
   /** The home may have started anew since it was asked last, and lost what it hadn't kept. */
   #asksAnew = false;
   #running: Promise<void> | undefined;
+  readonly #waiting = new Set<{ readonly seq: number; readonly resolve: () => void }>();
 
   constructor(options: EventLineOptions) {
     this.#options = options;
@@ -31,6 +32,16 @@ export class EventLine {
   contact(): void {
     this.#asksAnew = this.#options.log.seq > this.#options.log.dropped;
     this.send();
+  }
+
+  /** Resolves once the home has every event of now; while it is out of reach, that takes until it is back. */
+  flushed(): Promise<void> {
+    const { seq } = this.#options.log;
+    if (this.#through >= seq) return Promise.resolve();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#waiting.add({ seq, resolve });
+    this.send();
+    return promise;
   }
 
   /** Tells the home what is new. */
@@ -70,6 +81,11 @@ export class EventLine {
       const known = (seq: unknown) => (Number.isSafeInteger(seq) ? Math.min(Number(seq), log.seq) : 0);
       const before = this.#through;
       this.#through = Math.max(known(answer.through), log.dropped);
+      for (const waiting of this.#waiting) {
+        if (waiting.seq > this.#through) continue;
+        this.#waiting.delete(waiting);
+        waiting.resolve();
+      }
       if (known(answer.kept) > log.dropped) await log.drop(known(answer.kept));
       // A home that takes nothing is asked again when there is more to tell.
       if (!isAsking && this.#through === before) break;

@@ -21,6 +21,8 @@ interface RunningTurn {
   readonly turn: number;
   readonly orderId: string;
   readonly steers: { readonly orderId: string; readonly text: string }[];
+  /** Resolves once its end was told. */
+  readonly over: PromiseWithResolvers<void>;
 }
 
 /** One task's conversation on this computer. Whatever it tells is numbered, and goes to the home. */
@@ -80,7 +82,7 @@ export class HeldConversation {
     text: string,
     pictures: readonly PromptPicture[],
   ): void {
-    const running: RunningTurn = { turn, orderId, steers: [] };
+    const running: RunningTurn = { turn, orderId, steers: [], over: Promise.withResolvers() };
     this.#turn = running;
     this.#tell({ type: 'turn_started', turn, orderId });
     this.#session.prompt(text, pictures).then(
@@ -109,6 +111,25 @@ export class HeldConversation {
     }
   }
 
+  /**
+   * Stops whoever works where nothing of it is lost, and resolves once that was told. The signal takes it back, as long as it
+   * hasn't happened. A turn that can't be stopped so is waited for.
+   */
+  async stopSafely(signal: AbortSignal): Promise<'stopped' | 'withdrawn' | 'ended'> {
+    const running = this.#turn;
+    const outcome = await this.#session.stopSafely?.({ signal });
+    if (outcome === 'withdrawn') return outcome;
+    const { promise: isTakenBack, resolve } = Promise.withResolvers<'withdrawn'>();
+    const takeBack = () => resolve('withdrawn');
+    if (signal.aborted) takeBack();
+    signal.addEventListener('abort', takeBack);
+    const over = (running?.over.promise ?? Promise.resolve()).then(() => outcome ?? 'ended');
+    // What was stopped stays so, whatever is taken back meanwhile.
+    const end = await (outcome === 'stopped' ? over : Promise.race([over, isTakenBack]));
+    signal.removeEventListener('abort', takeBack);
+    return end;
+  }
+
   async interrupt(reason: string | undefined): Promise<boolean> {
     const wasWorking = this.isWorking;
     if (wasWorking) await this.#session.abort(reason);
@@ -128,6 +149,7 @@ export class HeldConversation {
     this.#turn = undefined;
     this.#tellWords();
     if (turn && !isQuiet) await this.#tellEnd(turn, { outcome: 'cut' });
+    turn?.over.resolve();
     this.#session.dispose();
     await this.#session.closed().catch((error: unknown) => {
       console.error(`[work] The conversation of ${this.#task.id} did not end well:`, error);
@@ -170,6 +192,7 @@ export class HeldConversation {
     this.#turn = undefined;
     this.#keepToken();
     await this.#tellEnd(running, { ...how, ...(unread.length > 0 && { unread }), state: this.state() });
+    running.over.resolve();
   }
 
   /** The end is on the disk before the order book forgets that the turn ran. */

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -167,6 +168,62 @@ test('a run that dies tells its next one what was cut, and a home that lost even
   second.tasks.get('t1').line.contact();
   await until(() => second.tasks.get('t1').events.dropped === heard.length);
   assert.equal(readFileSync(join(folder.tasks, 't1', 'events.log'), 'utf8'), `{"after":${heard.length}}\n`);
+  await second.stop();
+});
+
+test("an update waits for the crew's work here, and the home hears whom it has to wake", async (t) => {
+  const { home, heard, link, start, order, until, types } = world(t);
+  const first = start();
+  const ask = (name: string) => link.home.ask('device-1', `amx:session:${name}-update`, []);
+  const none = { stopped: [], withdrawn: [] };
+  assert.deepEqual(await ask('save-for'), { stopped: [] });
+  assert.deepEqual(await ask('release'), none);
+  await order('open', 'o1', { spec: SPEC });
+  const session = first.factory.last;
+  // Its turn stands still once its running call is answered.
+  let call = Promise.withResolvers<void>();
+  Object.assign(session, {
+    stopSafely: async ({ signal }: { readonly signal: AbortSignal }) => {
+      const takenBack = once(signal, 'abort').then(() => 'withdrawn');
+      const outcome = await Promise.race([takenBack, call.promise.then(() => 'stopped')]);
+      if (outcome === 'stopped') await session.settle();
+      return outcome;
+    },
+  });
+  await order('prompt', 'p1', { text: 'Build it' });
+  const early = ask('save-for');
+  await settled();
+  assert.deepEqual(await ask('release'), { stopped: [], withdrawn: ['t1'] });
+  assert.deepEqual(await early, { stopped: [] });
+  await session.answer('Done.');
+  await until(() => types().includes('turn_ended'));
+
+  await order('prompt', 'p2', { text: 'More' });
+  const saves = [ask('save-for'), ask('save-for')];
+  await settled();
+  call.resolve();
+  assert.deepEqual(await Promise.all(saves), [{ stopped: ['t1'] }, { stopped: ['t1'] }]);
+  assert.equal(heard.at(-1)?.type, 'turn_ended', 'the home has its end by then');
+  const next = order('prompt', 'p3', { text: 'Too early' });
+  await settled();
+  assert.deepEqual(session.prompts, ['Build it', 'More']);
+  home.kept = heard.length;
+  const refused = assert.rejects(next, /stops its work/);
+  await first.stop();
+  await refused;
+
+  // The computer comes back newer.
+  const second = start();
+  const stands = { stopped: ['t1'], withdrawn: [] };
+  assert.deepEqual([await ask('release'), await ask('release')], [stands, stands]);
+  await order('open', 'o2', { spec: SPEC });
+  assert.deepEqual(await order('prompt', 'p3', { text: 'Go on' }), { turn: 3 });
+  await second.factory.last.answer('Done.');
+  call = Promise.withResolvers();
+  assert.deepEqual(await ask('save-for'), { stopped: [] });
+  const held = order('prompt', 'p4', { text: 'And now' });
+  assert.deepEqual(await ask('release'), none);
+  assert.deepEqual(await held, { turn: 4 });
   await second.stop();
 });
 

@@ -23,12 +23,13 @@ import { receiveFile } from './receivedFiles.ts';
 import { rosterOf } from './roster.ts';
 import { sentFiles } from './sentFiles.ts';
 import { askHome, toolCallbacks } from './toolCallbacks.ts';
+import { UpdateSaves } from './updateSaves.ts';
 import type { WorkFolder } from './workFolder.ts';
 import type { WorkingCopies } from './workingCopies.ts';
 
 export interface SessionHostOptions {
   readonly tasks: PlacedTasks;
-  readonly folder: Pick<WorkFolder, 'overflow' | 'tasks' | 'worktreesDir'>;
+  readonly folder: Pick<WorkFolder, 'overflow' | 'tasks' | 'updateSave' | 'worktreesDir'>;
   readonly copies: Pick<WorkingCopies, 'dir' | 'prepare'>;
   readonly home: Pick<WorkHome, 'invoke'>;
   readonly factories: Readonly<Record<SessionBackend, SessionFactory>>;
@@ -62,9 +63,15 @@ export class SessionHost {
   /** An open and an end of one task's conversation never overlap. */
   readonly #turns = new QueuesOfOne<string>();
   readonly #closing = new AbortController();
+  readonly #saves: UpdateSaves;
 
   constructor(options: SessionHostOptions) {
     this.#options = options;
+    this.#saves = new UpdateSaves({
+      file: options.folder.updateSave,
+      held: () => this.#held,
+      flushed: (task) => options.tasks.get(task).line.flushed(),
+    });
     for (const task of options.tasks.all()) for (const exit of task.state().exits) this.#tellExit(task, exit);
   }
 
@@ -76,7 +83,11 @@ export class SessionHost {
     'amx:session:prompt': async ({ orderId, task: id, text, images = [] }) => {
       const { orders } = this.#options.tasks.get(id);
       // A refused one takes no number, and leaves the running turn on the books.
-      if (orders.isNew(orderId)) this.#mustBeFree(id);
+      if (orders.isNew(orderId)) {
+        await this.#saves.free();
+        this.#closing.signal.throwIfAborted();
+        this.#mustBeFree(id);
+      }
       const turn = orders.turns + 1;
       const begin = async () => {
         this.#mustBeFree(id).prompt({ turn, orderId }, text, images);
@@ -138,6 +149,8 @@ export class SessionHost {
       );
       return { ok: true };
     },
+    'amx:session:save-for-update': async () => this.#saves.save(),
+    'amx:session:release-update': async () => this.#saves.release(),
     'amx:session:roster': async () => {
       const { folder, tasks } = this.#options;
       return rosterOf(folder, tasks, (id) => this.#held.get(id));
@@ -171,6 +184,7 @@ export class SessionHost {
   /** Ends every conversation, and tells nothing of it. */
   async close(): Promise<void> {
     this.#closing.abort(new Error('This computer stops its work.'));
+    this.#saves.close();
     await Promise.all([...this.#held.values()].map((held) => held.leave({ isQuiet: true })));
     this.#held.clear();
   }

@@ -18,6 +18,8 @@ export function workFolder(dir: string) {
     bundles: at('bundles'),
     jobs: at('jobs.json'),
     overflow: at('overflow'),
+    /** The turns that were stopped for the app's update. */
+    updateSave: at('update-save.json'),
   };
 }
 export type WorkFolder = ReturnType<typeof workFolder>;

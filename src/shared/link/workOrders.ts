@@ -148,6 +148,24 @@ export const workOrders = {
     ]),
     response: okSchema,
   },
+  /**
+   * Asked before that computer's app is replaced. Answers once its turns stand still where nothing of them is lost and the home has
+   * all that they told, with the tasks whose turns were stopped for it. New turns wait for the release.
+   */
+  'amx:session:save-for-update': {
+    effect: 'change',
+    request: z.tuple([]),
+    response: z.object({ stopped: z.array(task) }),
+  },
+  /**
+   * Lets turns begin again, also after the restart. Those of `stopped` are the home's to go on with; those of `withdrawn` go on by
+   * themselves. Asked again it answers the same, until the next save.
+   */
+  'amx:session:release-update': {
+    effect: 'change',
+    request: z.tuple([]),
+    response: z.object({ stopped: z.array(task), withdrawn: z.array(task) }),
+  },
   /** Every task that has a folder there, and where that computer keeps their folders and working copies. */
   'amx:session:roster': {
     effect: 'read',
