@@ -66,7 +66,7 @@ async function runTests(flags: readonly string[]): Promise<void> {
     cwd: ROOT,
     files: longestFirst.map(({ file }) => file),
     // Most of them wait for programs that they have started.
-    concurrency: availableParallelism() * 2,
+    concurrency: Math.ceil(availableParallelism() * 1.5),
     timeout: TEST_LIMIT_MS,
     signal: AbortSignal.timeout(RUN_LIMIT_MS),
     execArgv: ['--import=./scripts/testFileLimit.ts', ...flags.filter((flag) => flag !== CHANGED)],

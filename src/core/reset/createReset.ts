@@ -8,6 +8,7 @@ export interface ResetGround extends PurgedAreas {
   readonly tasks: ResetHost['tasks'];
   readonly supervisor: PurgedAreas['supervisor'] & ResetHost['crew'];
   readonly closedCopies: ResetHost['closedCopies'];
+  readonly workspace: ResetHost['workspace'];
   readonly keptRunning: ResetHost['keptJobs'];
   readonly repoRegistry: ResetHost['projects'];
   readonly integrations: ResetHost['integrations'];
@@ -27,6 +28,7 @@ export function createReset(ground: ResetGround) {
       tasks: ground.tasks,
       crew: ground.supervisor,
       closedCopies: ground.closedCopies,
+      workspace: ground.workspace,
       keptJobs: ground.keptRunning,
       projects: ground.repoRegistry,
       integrations: ground.integrations,

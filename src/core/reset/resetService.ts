@@ -36,6 +36,8 @@ export interface ResetHost {
   readonly crew: { dropAll(): Promise<void> };
   /** Those of closed tasks whose work could not be saved yet. */
   readonly closedCopies: { retry(): Promise<void> };
+  /** Copies that are kept ready for later tasks are still being made of those that went. */
+  readonly workspace: { poolSettled(): Promise<void> };
   readonly keptJobs: {
     list(): { readonly jobs: readonly { readonly id: string }[] };
     remove(id: string, say: (words: string) => void): Promise<unknown>;
@@ -97,7 +99,7 @@ export class ResetService {
 
   /** For whoever has the person's word: undoes what reaches beyond the data folder, and has the next start delete that. */
   async prepare(): Promise<void> {
-    const { crew, closedCopies, keptJobs, dataFolder, reset } = this.#host;
+    const { crew, closedCopies, workspace, keptJobs, dataFolder, reset } = this.#host;
     this.#refuseUnsaved();
     const programs = async () => {
       await crew.dropAll();
@@ -107,6 +109,7 @@ export class ResetService {
     };
     await step('the work of open tasks', programs(), RESET_PROGRAMS_MS);
     await this.#refuseLeftWork();
+    await step('the copies for later tasks', workspace.poolSettled(), RESET_PROGRAMS_MS);
     for (const { path } of this.#host.projects.list()) {
       if (wayInto(dataFolder, path) === undefined)
         await step(path, clearProject(path, dataFolder), RESET_PROGRAMS_MS);

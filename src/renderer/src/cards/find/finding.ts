@@ -10,7 +10,7 @@ import { controllerOf } from '../../frameRealm/shownFrames.ts';
 const SEARCHED = '[data-card-body], [data-card-facts], [data-thread-cue], [data-thread-list]';
 /** How long a match is kept in sight while its frame still grows with the fold that was opened for it. */
 const GROWTH_MS = 600;
-const READ_TRIES = 4;
+const READ_TRIES = 20;
 
 /** A stretch of the window's own text. */
 interface WindowRun {
