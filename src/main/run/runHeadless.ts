@@ -105,11 +105,12 @@ async function runOn(
     noteEnd({ reason: 'start-failed', exitCode: 1, lines });
     return refuse(lines);
   }
-  console.log(RUN_WORDS.started(folder));
   const watches = [
     watchRunStop({ folder, run, periodMs: STOP_LOOK_MS, readsAnyStop: false, stop: ending.stop }),
     followProgram(host.app.packaged, () => ending.endToStartAgain('updated')),
   ];
+  // Whatever is asked or installed once it says so is heard.
+  console.log(RUN_WORDS.started(folder));
   const end = await ending.ended;
   for (const endWatch of watches) endWatch();
   await shell.dispose().catch((error) => console.error('[ambrovex] the core did not stop cleanly:', error));
