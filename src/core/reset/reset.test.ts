@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -96,6 +96,18 @@ test('a task whose project is missing keeps the reset from its work', async (t) 
   );
   assert.deepEqual([existsSync(worktreeDir), readResetMark(data)], [true, undefined]);
   renameSync(`${project}-unplugged`, project);
+});
+
+test('copies that are kept ready for later tasks are no work that a reset would lose', async (t) => {
+  const { core, data, project } = await home(t, {
+    missing: async () => undefined,
+    confirm: async () => true,
+  });
+  const { workspace } = core.services;
+  await workspace.removeTaskWorktree(await workspace.createTaskWorktree('b', { repoDir: project }));
+  await workspace.poolSettled();
+  assert.equal(readdirSync(join(data, 'worktree-pool')).length, 1);
+  assert.deepEqual(await core.dispatch('amx:reset:start', []), { outcome: 'restarting' });
 });
 
 test('work that its project can’t take keeps the app from being reset', async (t) => {

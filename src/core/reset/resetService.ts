@@ -1,4 +1,5 @@
 import { accessSync, constants, existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import {
   resetCantConfirm,
@@ -10,6 +11,7 @@ import {
   secretsNoConfirmation,
 } from '../../shared/i18n/messages.ts';
 import type { ResetAnswer, ResetScope } from '../../shared/records/reset.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import { wayInto } from '../common/pathWithin.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
@@ -18,7 +20,7 @@ import { commonDirOf } from '../git/repoConfig.ts';
 import { forgetAllTasks } from '../git/taskRemotes.ts';
 import type { FreshAuthentication, HostReset } from '../host.ts';
 import { DATABASE_FILE } from '../storage/compatibility.ts';
-import { forgetWorktreesIn } from '../workspace/worktreeFolder.ts';
+import { forgetWorktreesIn, projectFolder, worktreeLink } from '../workspace/worktreeFolder.ts';
 import { askedResetMark, writeResetMark } from './resetMark.ts';
 import { withinMs } from './withinMs.ts';
 
@@ -120,13 +122,12 @@ export class ResetService {
 
   /** A task's working copy goes once its work is saved in the project; with one that is still there the work would go too. */
   async #refuseLeftWork(): Promise<void> {
-    const { dataFolder, projects } = this.#host;
-    for (const { path } of projects.list()) {
-      if (wayInto(dataFolder, path) !== undefined || !existsSync(path)) continue;
-      const copies = await copiesOf(path).catch(() => []);
-      const isLeft = ({ folder }: (typeof copies)[number]) =>
-        wayInto(dataFolder, folder) !== undefined && existsSync(folder);
-      if (copies.some(isLeft)) throw new Error(resetUnsavedWork({ folder: path }));
+    const { dataFolder } = this.#host;
+    const worktrees = dataPath(dataFolder, 'worktrees');
+    for (const name of (await unlessMissing(readdir(worktrees))) ?? []) {
+      const link = await worktreeLink(join(worktrees, name));
+      if (link === undefined || wayInto(dataFolder, link.commonDir) !== undefined) continue;
+      throw new Error(resetUnsavedWork({ folder: projectFolder(link) }));
     }
   }
 
